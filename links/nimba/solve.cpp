@@ -98,78 +98,9 @@ int searchAnew(NBmodel* model, int* status, Solver solver) {
   });
 }
 
-// Runs a solver on the model's big-M form, else on its smooth form, else on the model itself. `decide` solves
-// forms with binary columns, and gives nothing if it doesn't finish.
-template <class Solver, class Decider>
-int solveSmooth(NBmodel& model, Solver solver, Decider decide) {
-  for (const bool relax : {true, false}) {
-    bool isRelaxed = false;
-    // At a discontinuity the big-M form first allows the values of both sides; if the solution doesn't
-    // satisfy the model itself, it is solved again with a gap at the open side.
-    for (const double gap : {0.0, realParameter(model, Parameter::LinearizationDelta)}) {
-      std::optional<BigMForm> form = bigMForm(model, gap, relax);
-      if (!form) break;
-      isRelaxed |= !form->relaxed.empty();
-      if (const std::optional<int> result =
-              form->hasBinaries || form->hasProducts ? decide(*form) : solveThrough(*form, model, solver))
-        return *result;
-      if (!form->hasJumps) break;
-    }
-    if (!isRelaxed) break;
-  }
-  for (const bool relax : {true, false})
-    if (std::optional<SmoothForm> smooth = smoothForm(model, relax))
-      if (const std::optional<int> result = solveThrough(*smooth, model, solver)) return *result;
-  return solver(model);
-}
-
 bool isLinearized(const NBmodel& model) {
   constexpr int off = 1;
   return intParameter(model, Parameter::Linearization) != off;
-}
-
-// Substitutes columns that equations define, as long as the solution keeps their bounds.
-template <class Solver>
-int solveSubstituted(NBmodel& model, Solver solver) {
-  if (std::optional<SubstitutedForm> form = substitutedForm(model))
-    if (const std::optional<int> result = solveThrough(*form, model, solver)) return *result;
-  return solver(model);
-}
-
-// Solves conic models, and convex quadratic ones as such. Gives nothing for quadratic models that aren't
-// convex, or on which the conic solver fails or isn't exact: another solver may solve them.
-std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete) {
-  if (!isConic(model)) return std::nullopt;
-  RunWatch watch(model, intParameter(model, timeLimit));
-  const int result =
-      discrete ? searchConic(model, watch, model.solution) : solveConic(model, watch, model.solution);
-  if (model.data.cones.empty() && model.data.matrices.empty()) {
-    const int status = model.solution.status;
-    if (result == NB_ERR_CONE_ROWS || result == NB_ERR_SOLVER) return std::nullopt;
-    if (result == NB_OK && status == NB_STATUS_UNKNOWN) return std::nullopt;
-    if (result == NB_OK && status == NB_STATUS_FEASIBLE) {
-      if (!hasRecessionDirection(model, model.data, watch)) return std::nullopt;
-      model.solution.status = NB_STATUS_UNBOUNDED;
-    }
-  }
-  reportEnd(model, watch);
-  return result;
-}
-
-// Euclidean norms are written as second-order cones.
-std::optional<int> solveDistances(NBmodel& model, Parameter timeLimit, bool discrete) {
-  if (!taken(ShortWay::DistanceCones) && model.data.matrices.empty()) return std::nullopt;
-  std::optional<SmoothForm> form = distanceForm(model);
-  if (!form) return {};
-  return solveThrough(*form, model, [&](NBmodel& conic) { return solveCones(conic, timeLimit, discrete); });
-}
-
-int solveWithLibrary(NBmodel& model, Parameter timeLimit, bool discrete) {
-  RunWatch watch(model, intParameter(model, timeLimit));
-  const int result = solveOutside(model, discrete, watch, model.solution);
-  model.basis.clear();
-  reportEnd(model, watch);
-  return result;
 }
 
 // Whether there is a solution that is better than the other one, or the only one.
@@ -201,149 +132,9 @@ int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
   return result;
 }
 
-// Solves the big-M form of a continuous model with kinks, as long as that doesn't take long. If nothing is
-// proved, the better incumbent stays in `kept`.
-std::optional<int> searchSwitches(BigMForm& form, NBmodel& model, RunWatch& whole, Solution& kept) {
-  constexpr double briefly = 5;  // seconds
-  if (!taken(ShortWay::BendSwitches)) return {};
-  RunWatch watch(form.model, whole, briefly);
-  const int result = hasNonlinearTerms(form.model) ? searchCurvedIntegers(form.model, watch)
-                                                   : solveInteger(form.model, watch, form.model.solution);
-  const int status = form.model.solution.status;
-  const bool isProved = result == NB_OK && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_INFEASIBLE);
-  if (isProved) reportEnd(form.model, watch);
-  if ((isProved || status == NB_STATUS_FEASIBLE) && form.takeSolution(model)) {
-    model.solution.integer = false;
-    if (isProved) return NB_OK;
-    if (isBetter(model, model.solution, kept)) kept = model.solution;
-  }
-  return result == NB_ERR_INTERRUPTED ? std::optional<int>(result) : std::nullopt;
-}
-
-// Products with binary columns: the linear solver is better at some of these models, the global one at
-// others, so they run in turns.
-int searchProducts(BigMForm& form, NBmodel& model, RunWatch& whole, double patience) {
-  RunWatch watch(model, whole);
-  bool isFirst = true;
-  const int result = searchInTurns(
-      model, watch, patience,
-      {[&](double work) {
-         if (!isFirst && canExchange(model.data) && model.excluded.empty()) {
-           RunWatch brief(model, watch, work / 5);
-           if (std::vector<double> found = searchByTabu(model.data, model.data.start, brief); !found.empty())
-             model.data.start = std::move(found);
-         }
-         isFirst = false;
-         RunWatch turn(form.model, watch, work);
-         form.model.data.start = model.data.start;
-         form.model.data.start.resize(model.data.start.empty() ? 0 : form.model.data.columns, std::nan(""));
-         const int code = solveInteger(form.model, turn, form.model.solution);
-         form.takeSolution(model);
-         return code;
-       },
-       [&](double work) {
-         RunWatch turn(model, watch, work);
-         return solveGlobally(model, turn, model.solution);
-       }});
-  reportEnd(model, watch);
-  return result;
-}
-
-// Solves a model with integer columns, or globally, in the forms that suit it. `isPlain` leaves out all but
-// substitution.
-template <class Solver>
-int searchInForms(NBmodel& given, bool isPlain, RunWatch& whole, double patience, Solver search) {
-  if (hasNonlinearTerms(given) && isDiscrete(given.data) && canTryEverything(given)) return search(given);
-  return solveSubstituted(given, [&](NBmodel& model) {
-    if (isPlain) return search(model);
-    return solveSmooth(model, search, [&](BigMForm& form) -> std::optional<int> {
-      if (form.hasProducts) return searchProducts(form, model, whole, patience);
-      // The global search would treat the gaps at jumps as rounding errors.
-      if (patience == NB_INFINITY && hasNonlinearTerms(form.model)) return {};
-      const std::optional<int> result = solveThrough(form, model, search);
-      model.solution.integer = isDiscrete(model.data);
-      return result;
-    });
-  });
-}
-
-// The search ends up to 0.5 s before the user's limit, to leave time for postsolve, polishing and the
-// feasibility check.
-double secondsToSearch(const NBmodel& model, Parameter timeLimit) {
-  constexpr double mostForWayHome = 0.5;
-  const double limit = intParameter(model, timeLimit);
-  return limit - std::min(0.1 * limit, mostForWayHome);
-}
-
-// Solves each component of a model alone, or else the whole.
-template <class Solver>
-int solveParts(NBmodel& model, RunWatch& watch, Solver solve) {
-  const std::optional<int> byComponents = solveByComponents(model, watch, solve);
-  return byComponents ? *byComponents : solve(model, watch);
-}
-
-int searchIntegers(NBmodel& given) {
-  if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::MipTimeLimit, true);
-  for (const auto solve : {solveDistances, solveCones})
-    if (const auto result = solve(given, Parameter::MipTimeLimit, true)) return *result;
-  RunWatch whole(given, secondsToSearch(given, Parameter::MipTimeLimit));
-  const auto search = [&](NBmodel& model) {
-    RunWatch watch(model, whole);
-    const auto solve = [](NBmodel& part, RunWatch& time) {
-      return !hasNonlinearTerms(part) ? solveMip(part, time, part.solution)
-                                      : searchCurvedIntegers(part, time);
-    };
-    const int result = solveParts(model, watch, solve);
-    reportEnd(model, watch);
-    return result;
-  };
-  constexpr double patience = 4;  // seconds
-  return searchInForms(given, !isLinearized(given), whole, patience, search);
-}
-
-// Nothing where the next solutions can't be found by branch and bound on linear relaxations alone.
-std::shared_ptr<KBestSolutions> openOrder(NBmodel& model) {
-  constexpr int mostLines = 5000;
-  const ModelData& data = model.data;
-  if (!taken(ShortWay::NextSolutions) || wantsOutsideSolver(model) || isConic(model) ||
-      hasNonlinearTerms(model) || !data.sets.empty() || !data.semiContinuous.empty() ||
-      !data.allDifferent.empty() || data.rows + data.columns > mostLines)
-    return nullptr;
-  return std::make_shared<KBestSolutions>(model, model.data);
-}
-
-// Nothing where that takes long: a new search with cuts may be faster then.
-std::optional<int> takeNextBest(NBmodel& model) {
-  constexpr double briefly = 2;  // seconds
-  RunWatch watch = RunWatch::forWork(model, briefly);
-  Solution solution;
-  solution.solved = solution.integer = true;
-  std::vector<double> values;
-  const bool isKnown = model.order->next(model.excluded, watch, values);
-  solution.simplexIterations = model.order->iterations();
-  const double mostIterations = realParameter(model, Parameter::MipIterationLimit);
-  if (mostIterations >= 0 && solution.simplexIterations > mostIterations) watch.stop(NB_ERR_ITERATION_LIMIT);
-  if (watch.reason() == NB_ERR_INTERRUPTED || watch.reason() == NB_ERR_ITERATION_LIMIT) {
-    model.solution = {};
-    return watch.reason();
-  }
-  if (!isKnown) return {};
-  solution.status = NB_STATUS_INFEASIBLE;
-  if (!values.empty()) {
-    std::vector<unsigned char> basis;
-    Solution exact;
-    if (solveLinear(model, fixDecisions(model.data, values), NB_METHOD_FREE, watch, exact, basis) != NB_OK ||
-        exact.status != NB_STATUS_OPTIMAL)
-      return {};
-    solution.status = NB_STATUS_OPTIMAL;
-    solution.primal = std::move(exact.primal);
-    completeLinearSolution(model.data, solution);
-    solution.reducedCost.clear();
-    solution.bound = solution.objective;
-  }
-  model.solution = std::move(solution);
-  reportEnd(model, watch);
-  return int{NB_OK};
+int solveDecisions(NBmodel& model, RunWatch& watch) {
+  return hasNonlinearTerms(model) ? searchCurvedIntegers(model, watch)
+                                  : solveMip(model, watch, model.solution);
 }
 
 // Near a discontinuity the nonlinear solver stops slightly off it, where the displayed values may lie on the
@@ -396,57 +187,245 @@ int searchCurved(NBmodel& model, RunWatch& watch) {
   return watch.reason();
 }
 
-int searchContinuous(NBmodel& given, int method) {
-  if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::TimeLimit, false);
-  if (const auto result = solveDistances(given, Parameter::TimeLimit, false)) return *result;
-  if (const auto result = solveCones(given, Parameter::TimeLimit, false)) return *result;
-  RunWatch whole(given, intParameter(given, Parameter::TimeLimit));
-  const auto search = [&](NBmodel& model) {
-    RunWatch watch(model, whole);
-    int result;
-    if (hasNonlinearTerms(model)) {
-      result = searchCurved(model, watch);
-      settleBesideStep(model, watch);
-    } else {
-      result = solveLinear(model, model.data, method, watch, model.solution, model.basis);
-    }
-    reportEnd(model, watch);
-    return result;
-  };
-  return solveSubstituted(given, [&](NBmodel& model) {
-    if (!isLinearized(model)) return search(model);
-    Solution kept;
-    const int result =
-        solveSmooth(model, search, [&](BigMForm& form) { return searchSwitches(form, model, whole, kept); });
-    if (isBetter(model, kept, model.solution)) model.solution = std::move(kept);
-    return result;
-  });
+// The search ends up to 0.5 s before the user's limit, to leave time for postsolve, polishing and the
+// feasibility check.
+double secondsToSearch(const NBmodel& model, Parameter timeLimit) {
+  constexpr double mostForWayHome = 0.5;
+  const double limit = intParameter(model, timeLimit);
+  return limit - std::min(0.1 * limit, mostForWayHome);
 }
 
-// Uses the big-M form unless `isPlain`, even if the user has switched linearization off: with jumps,
-// optimality is proved much sooner in it.
-int searchGlobally(NBmodel& given, bool isPlain) {
-  for (const auto solve : {solveDistances, solveCones})
-    if (const auto result = solve(given, Parameter::GlobalTimeLimit, isDiscrete(given.data))) return *result;
-  RunWatch whole(given, secondsToSearch(given, Parameter::GlobalTimeLimit));
-  const auto search = [&](NBmodel& model) {
-    RunWatch watch(model, whole);
-    int result;
-    if (hasNonlinearTerms(model)) {
-      result = solveParts(model, watch, [](NBmodel& part, RunWatch& time) {
-        return solveGlobally(part, time, part.solution);
-      });
-      if (!isDiscrete(model.data)) settleBesideStep(model, watch);
-    } else if (isDiscrete(model.data)) {
-      result = solveMip(model, watch, model.solution);
-    } else {
-      result = solveLinear(model, model.data, NB_METHOD_FREE, watch, model.solution, model.basis);
-      model.solution.bound = model.solution.objective;
+enum class Goal { Continuous, Integer, Global };
+
+// One solve: tries the forms of the model in turn, until a solver has an answer that holds.
+class Driver {
+ public:
+  // `isPlain` leaves out all forms but that without columns that equations define.
+  Driver(NBmodel& given, Goal goal, bool isPlain, int method = NB_METHOD_FREE)
+      : given_(given),
+        goal_(goal),
+        isPlain_(isPlain),
+        method_(method),
+        isDiscrete_(goal == Goal::Integer || (goal == Goal::Global && isDiscrete(given.data))),
+        whole_(given, secondsToSearch(given, goal == Goal::Continuous ? Parameter::TimeLimit
+                                             : goal == Goal::Integer  ? Parameter::MipTimeLimit
+                                                                      : Parameter::GlobalTimeLimit)) {}
+
+  int run() {
+    if (goal_ != Goal::Global && wantsOutsideSolver(given_)) return solveWithLibrary();
+    if (const std::optional<int> result = solveDistances()) return *result;
+    if (const std::optional<int> result = solveCones(given_)) return *result;
+    if (isDiscrete_ && hasNonlinearTerms(given_) && isDiscrete(given_.data) && canTryEverything(given_))
+      return solve(given_);
+    const auto solveInForms = [&](NBmodel& model) {
+      if (isPlain_) return solve(model);
+      kept_ = {};
+      const int result = tryForms(model);
+      if (isBetter(model, kept_, model.solution)) model.solution = std::move(kept_);
+      return result;
+    };
+    if (std::optional<SubstitutedForm> form = substitutedForm(given_))
+      if (const std::optional<int> result = solveThrough(*form, given_, solveInForms)) return *result;
+    return solveInForms(given_);
+  }
+
+ private:
+  int solveWithLibrary() {
+    const int result = solveOutside(given_, isDiscrete_, whole_, given_.solution);
+    given_.basis.clear();
+    reportEnd(given_, whole_);
+    return result;
+  }
+
+  // Solves conic models, and convex quadratic ones as such. Gives nothing for quadratic models that aren't
+  // convex, or on which the conic solver fails or isn't exact: another solver may solve them.
+  std::optional<int> solveCones(NBmodel& model) {
+    if (!isConic(model)) return std::nullopt;
+    RunWatch watch(model, whole_);
+    const int result =
+        isDiscrete_ ? searchConic(model, watch, model.solution) : solveConic(model, watch, model.solution);
+    if (model.data.cones.empty() && model.data.matrices.empty()) {
+      const int status = model.solution.status;
+      if (result == NB_ERR_CONE_ROWS || result == NB_ERR_SOLVER) return std::nullopt;
+      if (result == NB_OK && status == NB_STATUS_UNKNOWN) return std::nullopt;
+      if (result == NB_OK && status == NB_STATUS_FEASIBLE) {
+        if (!hasRecessionDirection(model, model.data, watch)) return std::nullopt;
+        model.solution.status = NB_STATUS_UNBOUNDED;
+      }
     }
     reportEnd(model, watch);
     return result;
-  };
-  return searchInForms(given, isPlain, whole, NB_INFINITY, search);
+  }
+
+  // Euclidean norms are written as second-order cones.
+  std::optional<int> solveDistances() {
+    if (!taken(ShortWay::DistanceCones) && given_.data.matrices.empty()) return std::nullopt;
+    std::optional<SmoothForm> form = distanceForm(given_);
+    if (!form) return {};
+    return solveThrough(*form, given_, [&](NBmodel& conic) { return solveCones(conic); });
+  }
+
+  // The big-M form, else the smooth form, else the model as it is.
+  int tryForms(NBmodel& model) {
+    const auto solve = [&](NBmodel& form) { return this->solve(form); };
+    for (const bool relax : {true, false}) {
+      bool isRelaxed = false;
+      // At a discontinuity the big-M form first allows the values of both sides; if the solution doesn't
+      // satisfy the model itself, it is solved again with a gap at the open side.
+      for (const double gap : {0.0, realParameter(model, Parameter::LinearizationDelta)}) {
+        std::optional<BigMForm> form = bigMForm(model, gap, relax);
+        if (!form) break;
+        isRelaxed |= !form->relaxed.empty();
+        const std::optional<int> result = !form->hasBinaries && !form->hasProducts
+                                              ? solveThrough(*form, model, solve)
+                                          : goal_ == Goal::Continuous ? decideBriefly(*form, model)
+                                                                      : decide(*form, model);
+        if (result) return *result;
+        if (!form->hasJumps) break;
+      }
+      if (!isRelaxed) break;
+    }
+    for (const bool relax : {true, false})
+      if (std::optional<SmoothForm> smooth = smoothForm(model, relax))
+        if (const std::optional<int> result = solveThrough(*smooth, model, solve)) return *result;
+    return solve(model);
+  }
+
+  std::optional<int> decide(BigMForm& form, NBmodel& model) {
+    if (form.hasProducts) return searchProducts(form, model);
+    // The global search would treat the gaps at jumps as rounding errors.
+    if (goal_ == Goal::Global && hasNonlinearTerms(form.model)) return {};
+    const std::optional<int> result =
+        solveThrough(form, model, [&](NBmodel& decisions) { return solve(decisions); });
+    model.solution.integer = isDiscrete(model.data);
+    return result;
+  }
+
+  // Solves the big-M form of a continuous model with kinks, as long as that doesn't take long. If nothing is
+  // proved, the better incumbent stays in `kept_`.
+  std::optional<int> decideBriefly(BigMForm& form, NBmodel& model) {
+    constexpr double briefly = 5;  // seconds
+    if (!taken(ShortWay::BendSwitches)) return {};
+    RunWatch watch(form.model, whole_, briefly);
+    const int result = solveDecisions(form.model, watch);
+    const int status = form.model.solution.status;
+    const bool isProved = result == NB_OK && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_INFEASIBLE);
+    if (isProved) reportEnd(form.model, watch);
+    if ((isProved || status == NB_STATUS_FEASIBLE) && form.takeSolution(model)) {
+      model.solution.integer = false;
+      if (isProved) return NB_OK;
+      if (isBetter(model, model.solution, kept_)) kept_ = model.solution;
+    }
+    return result == NB_ERR_INTERRUPTED ? std::optional<int>(result) : std::nullopt;
+  }
+
+  // Products with binary columns: the linear solver is better at some of these models, the global one at
+  // others, so they run in turns.
+  int searchProducts(BigMForm& form, NBmodel& model) {
+    const double patience = goal_ == Goal::Global ? NB_INFINITY : 4;  // seconds
+    RunWatch watch(model, whole_);
+    bool isFirst = true;
+    const auto searchLinear = [&](double work) {
+      if (!isFirst && canExchange(model.data) && model.excluded.empty()) {
+        RunWatch brief(model, watch, work / 5);
+        if (std::vector<double> found = searchByTabu(model.data, model.data.start, brief); !found.empty())
+          model.data.start = std::move(found);
+      }
+      isFirst = false;
+      RunWatch turn(form.model, watch, work);
+      form.model.data.start = model.data.start;
+      form.model.data.start.resize(model.data.start.empty() ? 0 : form.model.data.columns, std::nan(""));
+      const int code = solveInteger(form.model, turn, form.model.solution);
+      form.takeSolution(model);
+      return code;
+    };
+    const auto searchSpace = [&](double work) {
+      RunWatch turn(model, watch, work);
+      return solveGlobally(model, turn, model.solution);
+    };
+    const int result = searchInTurns(model, watch, patience, {searchLinear, searchSpace});
+    reportEnd(model, watch);
+    return result;
+  }
+
+  // Solves one form as it is.
+  int solve(NBmodel& model) {
+    RunWatch watch(model, whole_);
+    const bool isCurved = hasNonlinearTerms(model);
+    int result;
+    if (goal_ == Goal::Integer) {
+      const std::optional<int> byComponents = solveByComponents(model, watch, solveDecisions);
+      result = byComponents ? *byComponents : solveDecisions(model, watch);
+    } else if (isCurved) {
+      result =
+          goal_ == Goal::Global ? solveGlobally(model, watch, model.solution) : searchCurved(model, watch);
+      if (goal_ == Goal::Continuous || !isDiscrete(model.data)) settleBesideStep(model, watch);
+    } else if (goal_ == Goal::Global && isDiscrete(model.data)) {
+      result = solveMip(model, watch, model.solution);
+    } else {
+      result = solveLinear(model, model.data, method_, watch, model.solution, model.basis);
+      if (goal_ == Goal::Global) model.solution.bound = model.solution.objective;
+    }
+    reportEnd(model, watch);
+    return result;
+  }
+
+  NBmodel& given_;
+  const Goal goal_;
+  const bool isPlain_;
+  const int method_;
+  const bool isDiscrete_;
+  RunWatch whole_;
+  Solution kept_;  // the best of forms that proved nothing
+};
+
+int searchIntegers(NBmodel& model) {
+  return Driver(model, Goal::Integer, !isLinearized(model)).run();
+}
+
+// Nothing where the next solutions can't be found by branch and bound on linear relaxations alone.
+std::shared_ptr<KBestSolutions> openOrder(NBmodel& model) {
+  constexpr int mostLines = 5000;
+  const ModelData& data = model.data;
+  if (!taken(ShortWay::NextSolutions) || wantsOutsideSolver(model) || isConic(model) ||
+      hasNonlinearTerms(model) || !data.sets.empty() || !data.semiContinuous.empty() ||
+      !data.allDifferent.empty() || data.rows + data.columns > mostLines)
+    return nullptr;
+  return std::make_shared<KBestSolutions>(model, model.data);
+}
+
+// Nothing where that takes long: a new search with cuts may be faster then.
+std::optional<int> takeNextBest(NBmodel& model) {
+  constexpr double briefly = 2;  // seconds
+  RunWatch watch = RunWatch::forWork(model, briefly);
+  Solution solution;
+  solution.solved = solution.integer = true;
+  std::vector<double> values;
+  const bool isKnown = model.order->next(model.excluded, watch, values);
+  solution.simplexIterations = model.order->iterations();
+  const double mostIterations = realParameter(model, Parameter::MipIterationLimit);
+  if (mostIterations >= 0 && solution.simplexIterations > mostIterations) watch.stop(NB_ERR_ITERATION_LIMIT);
+  if (watch.reason() == NB_ERR_INTERRUPTED || watch.reason() == NB_ERR_ITERATION_LIMIT) {
+    model.solution = {};
+    return watch.reason();
+  }
+  if (!isKnown) return {};
+  solution.status = NB_STATUS_INFEASIBLE;
+  if (!values.empty()) {
+    std::vector<unsigned char> basis;
+    Solution exact;
+    if (solveLinear(model, fixDecisions(model.data, values), NB_METHOD_FREE, watch, exact, basis) != NB_OK ||
+        exact.status != NB_STATUS_OPTIMAL)
+      return {};
+    solution.status = NB_STATUS_OPTIMAL;
+    solution.primal = std::move(exact.primal);
+    completeLinearSolution(model.data, solution);
+    solution.reducedCost.clear();
+    solution.bound = solution.objective;
+  }
+  model.solution = std::move(solution);
+  reportEnd(model, watch);
+  return int{NB_OK};
 }
 
 // If the blocks that the model or its row names give turn out to be one, the model is solved as a whole. If
@@ -477,7 +456,8 @@ extern "C" {
 int NBoptimize(NBmodel* model, int method, int* status) {
   if (method < NB_METHOD_FREE || method > NB_METHOD_BARRIER) method = NB_METHOD_FREE;
   return guarded(model, status, [&] {
-    return solveAndVerify(*model, [&](bool) { return searchContinuous(*model, method); });
+    return solveAndVerify(
+        *model, [&](bool) { return Driver(*model, Goal::Continuous, !isLinearized(*model), method).run(); });
   });
 }
 
@@ -497,7 +477,7 @@ int NBsolveGOP(NBmodel* model, int* status) {
   const NBmipCallback mipCallback = std::exchange(model->mipCallback, model->globalCallback);
   void* const mipCallbackData = std::exchange(model->mipCallbackData, model->globalCallbackData);
   const int result = searchAnew(model, status, [&] {
-    return solveAndVerify(*model, [&](bool isPlain) { return searchGlobally(*model, isPlain); });
+    return solveAndVerify(*model, [&](bool isPlain) { return Driver(*model, Goal::Global, isPlain).run(); });
   });
   model->mipCallback = mipCallback;
   model->mipCallbackData = mipCallbackData;
