@@ -10,6 +10,7 @@
 #include "links/nimba/branch_price/restricted_master.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
+#include "links/nimba/integer/node_limit.h"
 #include "links/nimba/integer/tree_search.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
@@ -130,6 +131,7 @@ class PriceSearch {
         split_(split),
         cost_(minimisedCost(data)),
         step_(objectiveStep(data)),
+        limit_(model, watch, ROUNDING, step_),
         cutoff_(cutoff),
         bestDuals_(linkingDualsOf(relaxed, data, split)),
         pricing_(model, data, split, cost_, watch),
@@ -140,7 +142,7 @@ class PriceSearch {
     open({data_.lower, data_.upper, -NB_INFINITY});
     while (!open_.empty() && !stopped_ && !failed_) {
       Node node = takeNext();
-      if (isPruned(node.bound)) continue;
+      if (limit_.prunes(node.bound, cutoff_)) continue;
       current_ = node.bound;
       processNode(std::move(node));
       updateProgress();
@@ -152,7 +154,7 @@ class PriceSearch {
                             : PriceSearchResult::End::Finished;
     result.best = std::move(best_);
     const double bound = stopped_ || failed_ ? std::min(current_, lowestOpen()) : cutoff_;
-    result.bound = asStated(std::min({bound, cutoff_, lowestPruned_}));
+    result.bound = asStated(std::min({bound, cutoff_, limit_.leastPruned()}));
     result.nodes = nodes_;
     result.simplexIterations = static_cast<int>(std::min<long>(master_.iterations(), INT_MAX));
     return result;
@@ -176,24 +178,6 @@ class PriceSearch {
     return 2 * penalty;
   }
 
-  // Whether the incumbent only has to be within the relative gap.
-  bool isLate() const { return watch_.workUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
-  bool isPruned(double bound) {
-    if (bound < limit()) return false;
-    if (isLate()) lowestPruned_ = std::min(lowestPruned_, roundedUp(bound));
-    return true;
-  }
-
-  // Nodes with this bound or a higher one are pruned.
-  double limit() const {
-    if (cutoff_ >= NB_INFINITY) return NB_INFINITY;
-    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap),
-                          ROUNDING * std::max(1.0, std::abs(cutoff_)));
-    if (isLate()) gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * std::abs(cutoff_));
-    if (step_ > 0) gap = std::max(gap, step_ * (1 - 1e-4));
-    return cutoff_ - gap;
-  }
-
   void open(Node node) { open_.emplace(node.bound, std::move(node)); }
   double lowestOpen() const { return open_.empty() ? NB_INFINITY : open_.begin()->first; }
 
@@ -208,6 +192,7 @@ class PriceSearch {
   }
 
   void updateProgress() {
+    limit_.update();
     Progress& now = model_.progress;
     now.steps = nodes_;
     now.active = static_cast<int>(open_.size());
@@ -271,25 +256,10 @@ class PriceSearch {
   void offer(const std::vector<double>& values) {
     Solution found;
     found.primal = values;
-    roundIntegers(data_, found.primal);
+    // The master problem may have a solution where the problem itself has none.
+    failed_ = !completePlan(model_, fixDecisions(data_, values), found.primal);
+    if (failed_) return;
     completeLinearSolution(data_, found);
-    if (found.infeasibility > INTEGRALITY || std::any_of(data_.columnType.begin(), data_.columnType.end(),
-                                                         [](char type) { return type == 'C'; })) {
-      ModelData fixed = data_;
-      for (int j = 0; j < data_.columns; ++j)
-        if (data_.columnType[j] != 'C') fixed.lower[j] = fixed.upper[j] = found.primal[j];
-      Solution exact;
-      std::vector<unsigned char> basis;
-      if (solveLinear(model_, fixed, NB_METHOD_FREE, watch_, exact, basis) != NB_OK) {
-        stopped_ = true;
-        return;
-      }
-      if (exact.status != NB_STATUS_OPTIMAL) {
-        failed_ = true;  // the master problem has a solution where the problem itself has none
-        return;
-      }
-      found = std::move(exact);
-    }
     const double value = data_.sense * (found.objective - data_.constant);
     if (value >= cutoff_) return;
     cutoff_ = value;
@@ -339,8 +309,8 @@ class PriceSearch {
         bound = pricing_.bound();
         if (!phaseOne) {
           bestDuals_ = duals;
-          node.bound = std::max(node.bound, roundedUp(bound));
-          if (isPruned(node.bound)) return Outcome::Pruned;
+          node.bound = std::max(node.bound, limit_.nextObjective(bound));
+          if (limit_.prunes(node.bound, cutoff_)) return Outcome::Pruned;
         } else if (bound > INTEGRALITY) {
           return Outcome::Pruned;
         }
@@ -354,9 +324,6 @@ class PriceSearch {
       if (watch_.shallStop()) return Outcome::Stopped;
     }
   }
-
-  // The smallest possible objective that isn't below the bound.
-  double roundedUp(double bound) const { return step_ > 0 ? step_ * std::ceil(bound / step_ - 1e-6) : bound; }
 
   // Adds the blocks' answers with a negative reduced cost to the master problem. False when there are none.
   bool addColumns(const std::vector<double>& duals, bool phaseOne) {
@@ -390,6 +357,7 @@ class PriceSearch {
   const BlockSplit& split_;
   const std::vector<double> cost_;
   const double step_;
+  NodeLimit limit_;
   double cutoff_;
   std::vector<double> bestDuals_, best_;
   BlockPricing pricing_;
@@ -398,8 +366,7 @@ class PriceSearch {
   ModelData tightened_ = data_;
   std::multimap<double, Node> open_;
   std::multimap<double, Node>::iterator diving_ = open_.end();
-  double current_ = -NB_INFINITY;      // bound of the node at hand
-  double lowestPruned_ = NB_INFINITY;  // the lowest bound that was within the relative gap
+  double current_ = -NB_INFINITY;  // bound of the node at hand
   int nodes_ = 0;
   bool stopped_ = false, failed_ = false;
 };
