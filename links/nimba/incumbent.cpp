@@ -45,6 +45,12 @@ bool isProved(const NBmodel& model, const Solution& solution) {
 
 }  // namespace
 
+bool isBetter(const ModelData& data, const Solution& one, const Solution& other, double gap) {
+  if (!hasPoint(one) || other.status == NB_STATUS_UNBOUNDED) return false;
+  return !hasPoint(other) ||
+         data.sense * (other.objective - one.objective) > gap * std::max(1.0, std::abs(one.objective));
+}
+
 bool keepsSets(const ModelData& data, const std::vector<double>& values) {
   const auto isZero = [&](int column) { return std::abs(values[column]) <= SET_TOLERANCE; };
   for (const SemiContinuous& semi : data.semiContinuous) {

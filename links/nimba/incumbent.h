@@ -8,6 +8,10 @@
 
 namespace karst::nimba {
 
+// Whether the first solution is better by more than `gap`, relative to it, or the only one with a feasible
+// point.
+bool isBetter(const ModelData& data, const Solution& one, const Solution& other, double gap = 0);
+
 // The best solution of a model so far. This class alone decides what a solution is: a point that satisfies
 // rows, limits and sets of the original model, with the objective that the model's formula gives there.
 class Incumbent {

@@ -103,15 +103,6 @@ bool isLinearized(const NBmodel& model) {
   return intParameter(model, Parameter::Linearization) != off;
 }
 
-// Whether there is a solution that is better than the other one, or the only one.
-bool isBetter(const NBmodel& model, const Solution& found, const Solution& other) {
-  if (found.primal.empty() || other.status == NB_STATUS_UNBOUNDED) return false;
-  const bool isPlan = other.status == NB_STATUS_OPTIMAL || other.status == NB_STATUS_LOCAL_OPTIMAL ||
-                      other.status == NB_STATUS_FEASIBLE;
-  const double gain = model.data.sense * (other.objective - found.objective);
-  return !isPlan || other.primal.empty() || gain > 1e-6 * std::max(1.0, std::abs(found.objective));
-}
-
 // Begins with a brief global search, since the local one can't prove a global optimum. If that doesn't
 // finish, the local search starts at its incumbent.
 int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
@@ -221,7 +212,7 @@ class Driver {
       if (isPlain_) return solve(model);
       kept_ = {};
       const int result = tryForms(model);
-      if (isBetter(model, kept_, model.solution)) model.solution = std::move(kept_);
+      if (isBetter(model.data, kept_, model.solution, 1e-6)) model.solution = std::move(kept_);
       return result;
     };
     if (std::optional<SubstitutedForm> form = substitutedForm(given_))
@@ -314,7 +305,7 @@ class Driver {
     if ((isProved || status == NB_STATUS_FEASIBLE) && form.takeSolution(model)) {
       model.solution.integer = false;
       if (isProved) return NB_OK;
-      if (isBetter(model, model.solution, kept_)) kept_ = model.solution;
+      if (isBetter(model.data, model.solution, kept_)) kept_ = model.solution;
     }
     return result == NB_ERR_INTERRUPTED ? std::optional<int>(result) : std::nullopt;
   }

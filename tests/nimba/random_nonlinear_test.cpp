@@ -397,7 +397,10 @@ TEST(RandomNonlinear, ConvexSearchesFindTheBestDecisions) {
       Incumbent best(*model.handle);
       const auto result = search(*model.handle, data, relaxed, watch, best);
       EXPECT_TRUE(result && result->finished);
-      EXPECT_NEAR(sense * best.objective(), wanted, 1e-5 * std::max(1.0, std::abs(wanted)));
+      EXPECT_EQ(best.isEmpty(), wanted == INF);
+      if (!best.isEmpty()) {
+        EXPECT_NEAR(sense * best.objective(), wanted, 1e-5 * std::max(1.0, std::abs(wanted)));
+      }
     }
   }
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/small_search.h"
 #include "links/nimba/nonlinear/point_figures.h"
@@ -234,9 +235,7 @@ std::optional<int> solveByComponents(NBmodel& model, RunWatch& watch,
       if (!one.isSolved) {
         if (code == NB_OK || (code != NB_ERR_TIME_LIMIT && !watch.isOver())) return {};
         isOver = false;
-        if (found.primal.empty() ||
-            (!known.primal.empty() && data.sense * (known.objective - found.objective) < 0))
-          found = std::move(known);
+        if (isBetter(data, known, found)) found = std::move(known);
       }
       if (watch.isOver()) break;
     }

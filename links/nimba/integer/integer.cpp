@@ -355,8 +355,7 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
                             [&] { return Search(model, watch, way, solution).run(); });
     // A run that was stopped may have a worse incumbent than an earlier one that crashed; the better one is
     // kept.
-    const bool isLess = model.data.sense * (solution.objective - best.objective) > 0;
-    if (code == NB_OK || best.primal.empty() || !isLess) best = solution;
+    if (code == NB_OK || !isBetter(model.data, best, solution)) best = solution;
   }
   solution = std::move(best);
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;

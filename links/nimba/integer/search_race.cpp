@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "links/nimba/incumbent.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
 
@@ -31,7 +32,6 @@ int raceSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
   solution = {{.solved = true, .integer = true}};
   double bound = -model.data.sense * NB_INFINITY;
   int code = NB_ERR_SOLVER;
-  const auto isBetter = [&](double value, double than) { return model.data.sense * (value - than) < 0; };
   const SharedThreads sharing(model, count);
   runSideBySide(
       model, watch, SharedState::SearchOptions, count, count, Order::LeastWork,
@@ -41,10 +41,10 @@ int raceSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
       },
       [&](int, int end, Solution& found) {
         const bool ended = end == NB_OK && found.status != NB_STATUS_UNKNOWN;
-        if (found.status == NB_STATUS_FEASIBLE && !isInfinite(found.bound) && isBetter(bound, found.bound))
+        if (found.status == NB_STATUS_FEASIBLE && !isInfinite(found.bound) &&
+            model.data.sense * (found.bound - bound) > 0)
           bound = found.bound;
-        if (ended || solution.primal.empty() ||
-            (!found.primal.empty() && isBetter(found.objective, solution.objective)))
+        if (ended || solution.primal.empty() || isBetter(model.data, found, solution))
           solution = std::move(found);
         if (ended || code == NB_ERR_SOLVER) code = end;
         return !ended;

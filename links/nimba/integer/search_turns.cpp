@@ -3,14 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "links/nimba/incumbent.h"
+
 namespace karst::nimba {
 namespace {
 
 constexpr double FIRST_TURN = 1;  // second
-
-bool isBetter(const ModelData& data, double a, double b) {
-  return data.sense * (a - b) < 0;
-}
 
 }  // namespace
 
@@ -38,10 +36,9 @@ int searchInTurns(NBmodel& model, RunWatch& watch, double patience, std::vector<
       if (isProven && best.primal.empty()) {
         best = std::move(found);
       } else {
-        const bool knowsBound = !found.primal.empty() && isBetter(model.data, best.bound, found.bound);
+        const bool knowsBound = !found.primal.empty() && model.data.sense * (found.bound - best.bound) > 0;
         const double bound = knowsBound ? found.bound : best.bound;
-        if (!found.primal.empty() &&
-            (best.primal.empty() || isBetter(model.data, found.objective, best.objective))) {
+        if (isBetter(model.data, found, best)) {
           best = std::move(found);
           hasGained = true;
         }

@@ -101,7 +101,6 @@ bool canTryEverything(NBmodel& model) {
 bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
   ProblemEvaluation evaluation(model, data);
   ModelData region = data;
-  solution.solved = solution.integer = true;
   if (!narrowByFunctions(model, region)) {
     solution.status = NB_STATUS_INFEASIBLE;
     return true;
@@ -123,7 +122,6 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
 
   const int starts =
       std::clamp<int>(MOST_SOLVES / combinations, 1, std::max(intParameter(model, Parameter::Starts), 1));
-  solution.status = NB_STATUS_UNKNOWN;
   std::vector<double> values = region.lower;
   ModelData trial = data;
   Solution best;
@@ -147,29 +145,25 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
     defined |= found.status != NB_STATUS_NUMERIC_ERROR;
     errorRow = found.errorRow;
     ++tried;
-    const bool solved = found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_LOCAL_OPTIMAL ||
-                        found.status == NB_STATUS_FEASIBLE;
     if (found.status == NB_STATUS_UNBOUNDED) {
       solution.status = NB_STATUS_UNBOUNDED;
       return true;
     }
-    if (solved && (best.primal.empty() || data.sense * (found.objective - best.objective) < 0)) {
+    if (isBetter(data, found, best)) {
       best = std::move(found);
       model.progress.best = best.objective;
     }
   } while (!watch.shallStop() && advance(region, decisions, values));
   solution.nodes = tried;
 
-  const bool finished = watch.reason() == NB_OK;
+  const bool finished = watch.reason() == NB_OK, isLocal = continuous && !isConvex(model);
   if (!best.primal.empty()) {
     solution.primal = std::move(best.primal);
-    solution.status = !finished                        ? NB_STATUS_FEASIBLE
-                      : continuous && !isConvex(model) ? NB_STATUS_LOCAL_OPTIMAL
-                                                       : NB_STATUS_OPTIMAL;
+    solution.status = !finished ? NB_STATUS_FEASIBLE : isLocal ? NB_STATUS_LOCAL_OPTIMAL : NB_STATUS_OPTIMAL;
   } else if (finished) {
-    solution.status = !defined                         ? NB_STATUS_NUMERIC_ERROR
-                      : continuous && !isConvex(model) ? NB_STATUS_LOCAL_INFEASIBLE
-                                                       : NB_STATUS_INFEASIBLE;
+    solution.status = !defined  ? NB_STATUS_NUMERIC_ERROR
+                      : isLocal ? NB_STATUS_LOCAL_INFEASIBLE
+                                : NB_STATUS_INFEASIBLE;
     if (!defined) solution.errorRow = errorRow;
   }
   return true;

@@ -73,15 +73,12 @@ class OuterApproximation {
     QuadraticSearchResult result;
     // Where this finds no optimum, the search begins without a bound.
     const End end = relax();
-    const double least =
-        end == End::Infeasible || end == End::Lost ? -NB_INFINITY : simplex_.objectiveValue();
-    double bound = least;
-    SearchWay way = SearchWay::Presolved;
+    double bound = end == End::Infeasible || end == End::Lost ? -NB_INFINITY : simplex_.objectiveValue();
     while (!result.finished) {
       model_.progress.bound = asStated(bound);
       std::vector<std::vector<double>> found;
       const TreeResult tree =
-          searchLibrary().searchStandIn(model_, withTangents(), limit(), way, watch_,
+          searchLibrary().searchStandIn(model_, withTangents(), limit(), SearchWay::Presolved, watch_,
                                         [&](const std::vector<double>& values) { found.push_back(values); });
       result.nodes += tree.nodes;
       if (watch_.reason() == NB_OK && !tree.finished) return {};
@@ -94,11 +91,6 @@ class OuterApproximation {
       result.finished = !isNew || bound >= limit();
       if (!isNew && !tree.best.empty() && (!settled_ || isDoubtful(tree.best))) return {};
       if (!isNew && !tree.closeEnough) bound = std::max(bound, limit());
-      if (result.finished && way != SearchWay::Plain && findLost()) {
-        way = way == SearchWay::Presolved ? SearchWay::Unpresolved : SearchWay::Plain;
-        bound = least;
-        result.finished = false;
-      }
     }
     const double proved = result.finished && !limit_.isLate() ? best_ : std::min(bound, best_);
     result.bound = result.finished && best_ >= NB_INFINITY ? NB_INFINITY : asStated(proved);
@@ -114,18 +106,6 @@ class OuterApproximation {
     if (best_ >= NB_INFINITY) return NB_INFINITY;
     limit_.update();
     return std::min(scale_ * limit_.of(best_ / scale_), best_ - ROUNDING * SIZE);
-  }
-
-  // Presolve and cuts of the MIP solver sometimes cut off the optimum, mostly of small problems. A short
-  // search without them tells whether that happened, and takes the better solution.
-  bool findLost() {
-    const Progress progress = model_.progress;
-    const double work = 0.05 + 0.01 * watch_.workUsed();
-    RunWatch brief(model_, watch_, work);
-    const TreeResult tree = searchLibrary().searchStandIn(model_, withTangents(), limit(), SearchWay::Plain,
-                                                          brief, [](const std::vector<double>&) {});
-    model_.progress = progress;
-    return !tree.best.empty() && improve(tree.best);
   }
 
   // Whether integers that were evaluated before seem to allow a still better solution.
