@@ -7,6 +7,7 @@
 #include "links/nimba/conic/conic_form.h"
 #include "links/nimba/conic/mirrored_columns.h"
 #include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/node_limit.h"
 #include "links/nimba/nonlinear/point_figures.h"
@@ -259,12 +260,7 @@ class ConicSearch {
     solution.slack.resize(model_.data.rows);
     solution.dual.resize(model_.data.rows);
     best_ = std::move(solution);
-    model_.progress.best = best_.objective;
-    keepSolution(best_);
-    if (!model_.mipCallback) return;
-    std::vector<double> shown = best_.primal;
-    if (model_.mipCallback(&model_, model_.mipCallbackData, best_.objective, shown.data()) < 0)
-      watch_.stop(NB_ERR_INTERRUPTED);
+    showIncumbent(model_, watch_, best_);
   }
 
   // The relaxation is unbounded; so is the problem if an integer feasible point exists, which a search

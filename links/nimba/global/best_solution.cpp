@@ -10,9 +10,10 @@
 #include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {
-BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const Relations& form)
+BestSolution::BestSolution(NBmodel& model, const ModelData& data, const Relations& form)
     : data_(data),
       form_(form),
+      evaluation_(model, data),
       tolerance_(std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-9, 1e-6)),
       continuous_(std::count(data.columnType.begin(), data.columnType.end(), 'C') > 0),
       objective_(std::numeric_limits<double>::infinity()) {}
@@ -48,10 +49,10 @@ bool BestSolution::isBeforeJump(std::vector<double> values) const {
   });
 }
 
-bool BestSolution::keep(NBmodel& model, Solution found) {
+bool BestSolution::keep(Solution found) {
   if (!isFeasible(found) || isBeforeJump(found.primal)) return false;
   if (Solution settled = found; settleColumns(settled.primal)) {
-    if (!describePoint(model, data_, settled) || !isFeasible(settled)) return false;
+    if (!describeValues(data_, evaluation_, settled) || !isFeasible(settled)) return false;
     found = std::move(settled);
   }
   const double objective = sureObjective(data_, found) - data_.sense * data_.constant;
@@ -62,14 +63,14 @@ bool BestSolution::keep(NBmodel& model, Solution found) {
   return true;
 }
 
-bool BestSolution::offer(NBmodel& model, std::vector<double> values) {
+bool BestSolution::offer(std::vector<double> values) {
   values.resize(data_.columns);
   for (int j = 0; j < data_.columns; ++j) values[j] = std::clamp(values[j], data_.lower[j], data_.upper[j]);
   roundIntegers(data_, values);
   const auto take = [&](std::vector<double> point) {
     Solution found;
     found.primal = std::move(point);
-    return describePoint(model, data_, found) && keep(model, std::move(found));
+    return describeValues(data_, evaluation_, found) && keep(std::move(found));
   };
   // Tries the point with values snapped to bounds and short decimals, too: some conditions hold at the exact
   // value only.
@@ -87,7 +88,7 @@ void BestSolution::join(const BestSolution& other) {
 
 int BestSolution::searchFrom(NBmodel& model, RunWatch& watch, const std::vector<double>& point,
                              Effort effort) {
-  if (!continuous_) return offer(model, point) ? NB_STATUS_FEASIBLE : NB_STATUS_UNKNOWN;
+  if (!continuous_) return offer(point) ? NB_STATUS_FEASIBLE : NB_STATUS_UNKNOWN;
   ModelData region = data_;
   region.start.assign(point.begin(), point.begin() + data_.columns);
   for (int j = 0; j < data_.columns; ++j) {
@@ -100,7 +101,7 @@ int BestSolution::searchFrom(NBmodel& model, RunWatch& watch, const std::vector<
   solveLocally(model, region, starts, watch, found, effort);
   const int status = found.status;
   if (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE)
-    keep(model, std::move(found));
+    keep(std::move(found));
   return status;
 }
 

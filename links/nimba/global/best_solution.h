@@ -2,6 +2,7 @@
 
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/relations/relations.h"
+#include "links/nimba/rows/evaluation.h"
 
 namespace karst::nimba {
 
@@ -10,13 +11,13 @@ class BestSolution {
  public:
   // `data` is the problem to solve, `form` its factorable reformulation; solutions have the columns of
   // `data`.
-  BestSolution(const NBmodel& model, const ModelData& data, const Relations& form);
+  BestSolution(NBmodel& model, const ModelData& data, const Relations& form);
 
   // In terms of minimising, without the model's constant; infinite while there is no solution.
   double objective() const { return objective_; }
 
   // Takes the point as it is, if it is feasible and better.
-  bool offer(NBmodel& model, std::vector<double> values);
+  bool offer(std::vector<double> values);
   // Takes what another search has found, if it is better.
   void join(const BestSolution& other);
   // Runs the local solver from the point, with the integer columns rounded and fixed. Gives its status.
@@ -28,13 +29,14 @@ class BestSolution {
   const Solution& solution() const { return best_; }
 
  private:
-  bool keep(NBmodel& model, Solution found);
+  bool keep(Solution found);
   bool isFeasible(const Solution& found) const;
   bool isBeforeJump(std::vector<double> values) const;
   bool settleColumns(std::vector<double>& values) const;
 
   const ModelData& data_;
   const Relations& form_;
+  ProblemEvaluation evaluation_;
   const double tolerance_;
   bool continuous_ = false;  // some columns aren't integer
   double objective_;

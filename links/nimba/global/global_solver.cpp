@@ -57,7 +57,7 @@ int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatc
   // An incumbent saves many nodes; if finding one takes long, SolutionScout goes on during the search.
   RunWatch brief(model, watch, 1);
   const std::vector<double> start = startingPoint(data);
-  const bool startsAtOptimum = patience < NB_INFINITY && best.offer(model, start);
+  const bool startsAtOptimum = patience < NB_INFINITY && best.offer(start);
   if (!startsAtOptimum && (best.searchFrom(model, brief, start, Effort::Full) == NB_STATUS_UNBOUNDED ||
                            (std::isfinite(best.objective()) && isEndless(model, best.solution())))) {
     solution.status = NB_STATUS_UNBOUNDED;
@@ -71,7 +71,7 @@ int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatc
   if (found) {
     solution = best.solution();
     solution.primal.resize(model.data.columns);
-    if (!solution.dual.empty()) solution.dual.resize(model.data.rows);
+    solution.dual.clear();
     solution.solved = true;
     solution.integer = isDiscrete(model.data);
     describePoint(model, model.data, solution);

@@ -213,7 +213,7 @@ void SpatialSearch::look(Worker& worker, Node& node) {
     node.bound = std::max(node.bound, relaxed.bound);
     if (!relaxed.point.empty()) {
       node.point = relaxed.point;
-      if (largestViolation(form_, relaxed.point) < 1e-6) worker.best.offer(worker.model, relaxed.point);
+      if (largestViolation(form_, relaxed.point) < 1e-6) worker.best.offer(relaxed.point);
       worker.points.push_back(relaxed.point);
     }
     if (node.bound >= cutoff(worker.best)) return;
@@ -247,7 +247,7 @@ void SpatialSearch::endPart(Worker& worker, const Node& node) {
   for (const double part : {0.5, 0.0, 1.0}) {  // before a jump the ends can differ
     std::vector<double> point;
     for (const Interval& values : firstColumns) point.push_back(std::lerp(values.low, values.high, part));
-    worker.best.offer(worker.model, std::move(point));
+    worker.best.offer(std::move(point));
     if (isPoint) return;  // no other point is left
   }
   worker.closed = std::min(worker.closed, node.bound);
