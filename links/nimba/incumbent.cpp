@@ -46,9 +46,10 @@ bool isProved(const NBmodel& model, const Solution& solution) {
 }  // namespace
 
 bool isBetter(const ModelData& data, const Solution& one, const Solution& other, double gap) {
-  if (!hasPoint(one) || other.status == NB_STATUS_UNBOUNDED) return false;
+  const bool isUnbounded = one.status == NB_STATUS_UNBOUNDED && !one.primal.empty();
+  if ((!hasPoint(one) && !isUnbounded) || other.status == NB_STATUS_UNBOUNDED) return false;
   return !hasPoint(other) ||
-         data.sense * (other.objective - one.objective) > gap * std::max(1.0, std::abs(one.objective));
+         sureObjective(data, other) - sureObjective(data, one) > gap * std::max(1.0, std::abs(one.objective));
 }
 
 bool keepsSets(const ModelData& data, const std::vector<double>& values) {
@@ -98,7 +99,8 @@ bool Incumbent::describe(Solution& point) {
 bool Incumbent::evaluate(std::vector<double> values, Solution& point) {
   const ModelData& data = model_.data;
   values.resize(data.columns);
-  if (!isWhole(data, values)) return false;
+  if (!isWhole(data, values) || !std::ranges::all_of(values, [](double x) { return std::isfinite(x); }))
+    return false;
   roundIntegers(data, values);
   point.primal = std::move(values);
   return describe(point) && point.relativeInfeasibility <= feasibilityTolerance(model_) &&
@@ -179,7 +181,7 @@ void noteRefusal() {
 int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
   const RunWatch clock(model, 0);
   const IdleColumns idle(model);
-  const int result = search(false);
+  int result = search(false);
   Solution& solution = model.solution;
   goWhereRowsTouch(model, solution);
   if (!hasPoint(solution)) return result;
@@ -196,25 +198,12 @@ int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
     return true;
   };
   if (holds()) return result;
-  if (result == NB_OK) noteRefusal();
-
-  // Keeps a feasible solution, without any claim that it is optimal.
-  const bool isLinear = !model.nonlinear && model.data.quadratic.empty();
-  if (incumbent.isEmpty() && isLinear) {
+  if (incumbent.isEmpty() && !model.nonlinear && model.data.quadratic.empty()) {
     completePlan(model, fixDecisions(model.data, solution.primal), solution.primal);
     incumbent.offer(solution.primal);
   }
-  Solution kept = std::move(solution);
-  kept.status = NB_STATUS_FEASIBLE;
-  kept.bound = -model.data.sense * NB_INFINITY;
-  kept.dual.clear();
-  kept.reducedCost.clear();
-  const bool isKept = !incumbent.isEmpty();
-  if (isKept) incumbent.copyTo(kept);
-
-  solution = {};
-  int code = result;
   if (result == NB_OK) {
+    noteRefusal();
     constexpr double off = 1;
     const ParameterValues parameters = model.parameters;
     model.parameters[static_cast<int>(Parameter::Linearization)] = off;
@@ -222,16 +211,22 @@ int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
     for (const Parameter limit : {Parameter::TimeLimit, Parameter::MipTimeLimit, Parameter::GlobalTimeLimit})
       if (const int seconds = intParameter(model, limit); seconds > 0)
         model.parameters[static_cast<int>(limit)] = std::max(1.0, seconds - clock.secondsUsed());
-    code = search(true);
+    solution = {};
+    result = search(true);
     model.parameters = parameters;
+    if (holds()) return result;
   }
-  if (holds()) return code;
-  if (isKept) {
-    solution = std::move(kept);
-    return result;
+  if (!incumbent.isEmpty()) {
+    // A feasible solution stays, without any claim that it is optimal.
+    incumbent.copyTo(solution);
+    solution.status = NB_STATUS_FEASIBLE;
+    solution.bound = -model.data.sense * NB_INFINITY;
+    solution.dual.clear();
+    solution.reducedCost.clear();
+  } else if (hasPoint(solution)) {
+    solution = {};
   }
-  if (hasPoint(solution)) solution = {};
-  return code;
+  return result;
 }
 
 }  // namespace karst::nimba

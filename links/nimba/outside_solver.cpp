@@ -3,12 +3,11 @@
 #include <dlfcn.h>
 
 #include <algorithm>
-#include <cmath>
 
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/karst_solver.h"
-#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/runs/search_process.h"
@@ -45,8 +44,6 @@ class OutsideLibrary {
 };
 
 namespace {
-
-constexpr double ALLOWED_MISS = 1e-5;  // of a row, relative to its size
 
 // The problem as the library sees it; `data` has to stay.
 class OutsideProblem {
@@ -113,22 +110,6 @@ int statusOf(int answer) {
   }
 }
 
-// Takes over the library's values if they satisfy bounds, integrality and rows.
-bool takeValues(NBmodel& model, std::vector<double> values, Solution& solution) {
-  const ModelData& data = model.data;
-  values.resize(data.columns);
-  if (!std::all_of(values.begin(), values.end(), [](double value) { return std::isfinite(value); }))
-    return false;
-  for (int j = 0; solution.integer && j < data.columns; ++j) {
-    if (data.columnType[j] == 'C') continue;
-    const double whole = std::round(values[j]);
-    if (std::abs(values[j] - whole) > ALLOWED_MISS) return false;
-    values[j] = whole;
-  }
-  solution.primal = std::move(values);
-  return describePoint(model, data, solution) && solution.relativeInfeasibility <= ALLOWED_MISS;
-}
-
 int runLibrary(const OutsideLibrary& library, NBmodel& model, const ModelData& data, RunWatch& watch,
                Solution& solution) {
   OutsideProblem problem(model, data, watch);
@@ -138,10 +119,9 @@ int runLibrary(const OutsideLibrary& library, NBmodel& model, const ModelData& d
   if (library.solve(problem.view(), answer) != 0) return NB_ERR_SOLVER;
   const int status = statusOf(answer.status);
   if (status == NB_STATUS_OPTIMAL || status == NB_STATUS_FEASIBLE) {
-    if (!takeValues(model, std::move(values), solution)) {
-      solution.primal.clear();
-      return NB_ERR_SOLVER;
-    }
+    Incumbent best(model);
+    if (!best.offer(values)) return NB_ERR_SOLVER;
+    best.copyTo(solution);
     solution.bound = status == NB_STATUS_OPTIMAL ? solution.objective : answer.bound;
     if (answer.hasPrices) {
       duals.resize(model.data.rows);

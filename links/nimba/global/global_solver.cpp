@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "links/nimba/forms/discrete_form.h"
-#include "links/nimba/forms/smooth_form.h"
 #include "links/nimba/global/spatial_search.h"
 #include "links/nimba/integer/tried_decisions.h"
 #include "links/nimba/nonlinear/local_solver.h"
@@ -19,24 +18,13 @@
 namespace karst::nimba {
 namespace {
 
-// Solves again with the integers fixed, for exact values and duals, unless the local solver ends at a worse
+// Solves again with the integers fixed, for exact values, unless the local solver ends at a worse
 // solution.
 void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
   // Where the optimum is a kink, the local solver may go on for long without a gain.
   RunWatch watch(model, whole, 1 + 0.2 * whole.workUsed());
-  // At a kink the local solver finds no duals, so kinks are reformulated.
-  std::optional<SmoothForm> form = smoothForm(model, false);
-  NBmodel& smooth = form ? form->model : model;
   Solution settled = solution;
-  settled.primal.resize(smooth.data.columns, std::nan(""));
-  if (searchLibrary().settleContinuous(smooth, watch, settled) != NB_OK) return;
-  if (form) {
-    smooth.solution = std::move(settled);
-    Solution before = model.solution;
-    form->takeSolution(model);
-    settled = std::exchange(model.solution, std::move(before));
-    settled.addedRows = settled.addedColumns = settled.addedIntegers = 0;
-  }
+  if (searchLibrary().settleContinuous(model, watch, settled) != NB_OK) return;
   const double loss = model.data.sense * (settled.objective - solution.objective),
                room = realParameter(model, Parameter::GlobalOptimality) * std::abs(solution.objective);
   if (loss <= std::max(room, 1e-7)) solution = std::move(settled);

@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "links/nimba/global/global_solver.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/nonlinear/local_solver.h"
-#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/search_library.h"
@@ -24,12 +24,6 @@ size_t stepsOf(const NBmodel& model) {
   if (model.nonlinear)
     for (const RowFunction& function : model.nonlinear->functions) steps += function.nodes.size();
   return steps;
-}
-
-bool isClearlyBetter(const ModelData& data, const Solution& a, const Solution& b) {
-  if (a.primal.empty()) return false;
-  return b.primal.empty() ||
-         sureObjective(data, a) - sureObjective(data, b) < -1e-7 * std::max(1.0, std::abs(b.objective));
 }
 
 // With huge terms a large violation passes the relative tolerance and fakes a better objective; such
@@ -62,7 +56,7 @@ bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& kno
     known = std::move(found);
     return true;
   }
-  if (isClearlyBetter(model.data, found, known)) {
+  if (isBetter(model.data, found, known, 1e-7)) {
     if (isMissing(found, known)) return false;
     known = std::move(found);
     if (!isProven && searchLibrary().settleContinuous(model, watch, known) == NB_OK)

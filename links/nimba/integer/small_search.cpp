@@ -12,7 +12,7 @@ namespace {
 
 constexpr int MOST_COLUMNS = 200;
 constexpr size_t MOST_COEFFICIENTS = 2000;
-constexpr double MOST_WORK = 0.05;  // seconds
+constexpr double MOST_WORK = 0.03;  // seconds
 
 }  // namespace
 
