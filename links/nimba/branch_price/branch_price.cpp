@@ -7,8 +7,8 @@
 
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
+#include "links/nimba/integer/k_best.h"
 #include "links/nimba/integer/search_race.h"
-#include "links/nimba/integer/small_search.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/terms_by_row.h"

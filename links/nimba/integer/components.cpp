@@ -6,7 +6,7 @@
 
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer.h"
-#include "links/nimba/integer/small_search.h"
+#include "links/nimba/integer/k_best.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/groups.h"

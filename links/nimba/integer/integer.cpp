@@ -7,7 +7,7 @@
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/cuts.h"
-#include "links/nimba/integer/small_search.h"
+#include "links/nimba/integer/k_best.h"
 #include "links/nimba/integer/symmetry.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/orders/schedule_search.h"

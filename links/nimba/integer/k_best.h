@@ -3,7 +3,7 @@
 #include <optional>
 #include <queue>
 
-#include "links/nimba/runs/run_watch.h"
+#include "links/nimba/integer/tree_search.h"
 
 class ClpSimplex;
 
@@ -64,5 +64,14 @@ class KBestSolutions {
   int iterations_ = 0, opened_ = 0;
   bool isLost_ = false;
 };
+
+// Whether plain branch and bound may be worth a try: the MIP solver takes longer to start than most models of
+// this size need.
+bool isSmall(const NBmodel& model);
+
+// Does for a small problem what searchTree does, by plain branch and bound with the simplex method: it needs
+// no child process. Not finished when the problem turns out to be hard.
+TreeResult searchSmall(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
+                       double cutoff, RunWatch& watch);
 
 }  // namespace karst::nimba

@@ -218,16 +218,9 @@ std::vector<double> roundedSolution(NBmodel& model, const ModelData& data, const
   return rounded.primal;
 }
 
-// How one search of the tree ended, beside what it found.
-struct TreeEnd {
-  bool finished = false, infeasible = false, unbounded = false;
-  double bound = NB_INFINITY;  // minimised: what it may have missed
-  int nodes = 0, iterations = 0, errorRow = -2;
-};
-
 TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, bool endless,
                    const std::vector<double>& start, Incumbent& best) {
-  TreeEnd end;
+  TreeEnd end{.bound = data.sense * NB_INFINITY};
   ProblemEvaluation evaluation(model, data);
   Bonmin::Bab tree;
   try {
@@ -241,10 +234,10 @@ TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, bool 
     tree.model().passInEventHandler(&watcher);
     tree(setup);
     if (tree.bestSolution()) best.offer({tree.bestSolution(), tree.bestSolution() + data.columns});
-    end.finished = tree.mipStatus() == Bonmin::Bab::FeasibleOptimal;
+    end.finished =
+        tree.mipStatus() == (best.isEmpty() ? Bonmin::Bab::ProvenInfeasible : Bonmin::Bab::FeasibleOptimal);
     if (constexpr int stoppedAtGap = 2; end.finished && tree.model().secondaryStatus() == stoppedAtGap)
-      end.bound = tree.bestBound();
-    end.infeasible = tree.mipStatus() == Bonmin::Bab::ProvenInfeasible;
+      end.bound = data.sense * tree.bestBound() + data.constant;
     end.unbounded = tree.mipStatus() == Bonmin::Bab::UnboundedOrInfeasible;
   } catch (Bonmin::TNLPSolver::UnsolvedError* error) {  // what was found before still counts
     delete error;
@@ -366,16 +359,16 @@ class DecisionSearch {
     if (const std::vector<double> rounded = roundedSolution(model_, data_, relaxed_, watch_);
         !rounded.empty())
       best_.offer(rounded);
-    const auto quick = convex_ ? searchConvex() : std::nullopt;
-    if (!quick)
-      return searchTree(model_, data_, watch_, endless_,
-                        relaxed_.primal.empty() ? startingPoint(data_) : relaxed_.primal, best_);
-    return endOf(*quick);
+    if (const auto quick = convex_ ? searchConvex() : std::nullopt) return *quick;
+    TreeEnd end = searchTree(model_, data_, watch_, endless_,
+                             relaxed_.primal.empty() ? startingPoint(data_) : relaxed_.primal, best_);
+    if (!convex_ || !end.finished) end.bound = bound_;
+    return end;
   }
 
   // Tries branch and bound on the quadratic program for 0.3 s, then outer approximation; the latter not where
   // columns are in many products, since its cuts are weak there.
-  std::optional<QuadraticSearchResult> searchConvex() {
+  std::optional<TreeEnd> searchConvex() {
     RunWatch brief(model_, watch_, BRIEFLY);
     const auto small = searchQuadratic(model_, data_, relaxed_, brief, best_);
     if (watch_.shallStop() || (small && small->finished)) return small;
@@ -383,16 +376,6 @@ class DecisionSearch {
     if (!endless_ && !isTangled)
       if (const auto found = searchByTangents(model_, data_, relaxed_, watch_, best_)) return found;
     return small ? searchQuadratic(model_, data_, relaxed_, watch_, best_) : std::nullopt;
-  }
-
-  TreeEnd endOf(const QuadraticSearchResult& search) {
-    bound_ = search.bound;
-    TreeEnd end;
-    end.finished = search.finished;
-    end.bound = data_.sense * (search.bound - data_.constant);
-    end.infeasible = search.finished && best_.isEmpty();
-    end.nodes = search.nodes;
-    return end;
   }
 
   int describe(const TreeEnd& end) {
@@ -403,9 +386,8 @@ class DecisionSearch {
       solution_.status = stopped || !end.finished ? NB_STATUS_FEASIBLE
                          : convex_                ? NB_STATUS_OPTIMAL
                                                   : NB_STATUS_LOCAL_OPTIMAL;
-      const double least = std::min(data_.sense * (solution_.objective - data_.constant), end.bound);
-      solution_.bound = convex_ && end.finished ? data_.sense * least + data_.constant : bound_;
-    } else if (end.infeasible && !stopped) {
+      solution_.bound = data_.sense * std::min(data_.sense * solution_.objective, data_.sense * end.bound);
+    } else if (end.finished && !stopped) {
       solution_.status = convex_ ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
     }
     return stopped;

@@ -69,8 +69,8 @@ class OuterApproximation {
     for (size_t k = 0; k < form_.terms.size(); ++k) addTangent(k, columnsOf(k, relaxed_));
   }
 
-  std::optional<QuadraticSearchResult> run() {
-    QuadraticSearchResult result;
+  std::optional<TreeEnd> run() {
+    TreeEnd result;
     // Where this finds no optimum, the search begins without a bound.
     const End end = relax();
     double bound = end == End::Infeasible || end == End::Lost ? -NB_INFINITY : simplex_.objectiveValue();
@@ -363,9 +363,8 @@ class OuterApproximation {
 
 }  // namespace
 
-std::optional<QuadraticSearchResult> searchByTangents(NBmodel& model, const ModelData& data,
-                                                      const Solution& relaxed, RunWatch& watch,
-                                                      Incumbent& incumbent) {
+std::optional<TreeEnd> searchByTangents(NBmodel& model, const ModelData& data, const Solution& relaxed,
+                                        RunWatch& watch, Incumbent& incumbent) {
   if (!taken(ShortWay::Tangents) || relaxed.primal.size() != static_cast<size_t>(data.columns)) return {};
   // An absolute gap counts in the model's own units.
   const bool hasGap = realParameter(model, Parameter::MipAbsoluteGap) > 0;

@@ -140,7 +140,7 @@ class QuadraticSearch {
     if (Visit first{.best = best_}; holdsBetter(root, first)) open_.emplace(root.value(), std::move(root));
   }
 
-  QuadraticSearchResult run() {
+  TreeEnd run() {
     const int threads = std::clamp(intParameter(model_, Parameter::Threads), 1, MOST_THREADS);
     double unfinished = NB_INFINITY;  // bound of the nodes that a stop interrupted
     while (!open_.empty() && !shallStop()) {
@@ -167,7 +167,7 @@ class QuadraticSearch {
       for (Visit& visit : visits) join(visit);
     }
     const double bound = stopped_ ? std::min(lowestBound(), unfinished) : best_;
-    return {!stopped_, asStated(std::min(bound, limit_.leastPruned())), nodes_};
+    return {.finished = !stopped_, .bound = asStated(std::min(bound, limit_.leastPruned())), .nodes = nodes_};
   }
 
  private:
@@ -368,16 +368,15 @@ double sizeOf(const ModelData& data, const Solution& point) {
   return size + std::abs(point.objective - linear);
 }
 
-std::optional<QuadraticSearchResult> searchQuadratic(NBmodel& model, const ModelData& data,
-                                                     const Solution& relaxed, RunWatch& watch,
-                                                     Incumbent& incumbent) {
+std::optional<TreeEnd> searchQuadratic(NBmodel& model, const ModelData& data, const Solution& relaxed,
+                                       RunWatch& watch, Incumbent& incumbent) {
   if (!taken(ShortWay::QuadraticTree) || model.nonlinear || data.quadratic.empty() ||
       data.quadratic.back().row >= 0 || data.columns > MOST_COLUMNS || !data.sets.empty() ||
       relaxed.primal.size() != static_cast<size_t>(data.columns))
     return {};
   const std::optional<RegularizedProblem> problem = regularizedProblem(data, relaxed);
   if (!problem) return {};
-  QuadraticSearchResult result = QuadraticSearch(model, data, *problem, watch, incumbent).run();
+  TreeEnd result = QuadraticSearch(model, data, *problem, watch, incumbent).run();
   if (!result.finished && watch.reason() == NB_OK) return {};
   return result;
 }
