@@ -98,7 +98,6 @@ bool Incumbent::describe(Solution& point) {
 // False where the values are no solution.
 bool Incumbent::evaluate(std::vector<double> values, Solution& point) {
   const ModelData& data = model_.data;
-  values.resize(data.columns);
   if (!isWhole(data, values) || !std::ranges::all_of(values, [](double x) { return std::isfinite(x); }))
     return false;
   roundIntegers(data, values);
@@ -107,7 +106,8 @@ bool Incumbent::evaluate(std::vector<double> values, Solution& point) {
          keepsSets(data, point.primal);
 }
 
-bool Incumbent::offer(const std::vector<double>& values) {
+bool Incumbent::offer(std::vector<double> values) {
+  values.resize(model_.data.columns);
   Solution point;
   const bool holds = evaluate(values, point);
   if (!isLinear_ || !holds) {

@@ -22,7 +22,7 @@ class Incumbent {
 
   // Takes the point, with its integer columns rounded, if it is a solution, and no worse than the one that is
   // known. Values behind the model's own columns don't count.
-  bool offer(const std::vector<double>& point);
+  bool offer(std::vector<double> point);
   // The same for a solution that another incumbent has checked.
   bool take(Solution found);
   bool isEmpty() const { return best_.primal.empty(); }
