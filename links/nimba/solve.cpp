@@ -188,6 +188,12 @@ double secondsToSearch(const NBmodel& model, Parameter timeLimit) {
 
 enum class Goal { Continuous, Integer, Global };
 
+// Solves each component of a model alone, or else the whole.
+int solveParts(NBmodel& model, RunWatch& watch, const std::function<int(NBmodel&, RunWatch&)>& solve) {
+  const std::optional<int> byComponents = solveByComponents(model, watch, solve);
+  return byComponents ? *byComponents : solve(model, watch);
+}
+
 // One solve: tries the forms of the model in turn, until a solver has an answer that holds.
 class Driver {
  public:
@@ -345,11 +351,12 @@ class Driver {
     const bool isCurved = hasNonlinearTerms(model);
     int result;
     if (goal_ == Goal::Integer) {
-      const std::optional<int> byComponents = solveByComponents(model, watch, solveDecisions);
-      result = byComponents ? *byComponents : solveDecisions(model, watch);
+      result = solveParts(model, watch, solveDecisions);
     } else if (isCurved) {
-      result =
-          goal_ == Goal::Global ? solveGlobally(model, watch, model.solution) : searchCurved(model, watch);
+      const auto searchSpace = [](NBmodel& part, RunWatch& time) {
+        return solveGlobally(part, time, part.solution);
+      };
+      result = goal_ == Goal::Global ? solveParts(model, watch, searchSpace) : searchCurved(model, watch);
       if (goal_ == Goal::Continuous || !isDiscrete(model.data)) settleBesideStep(model, watch);
     } else if (goal_ == Goal::Global && isDiscrete(model.data)) {
       result = solveMip(model, watch, model.solution);
