@@ -368,14 +368,24 @@ class Tangent {
   TangentProgram program(std::optional<Kinks>& kinks) {
     TangentProgram program;
     const bool isSmooth = !kinks || !kinks->reach(-1);
+    // A column that occurs only where an equation defines it needs no artificial bound, and presolve removes
+    // both.
+    std::vector<int> uses(data_.columns, isSmooth ? 0 : 2);
+    for (size_t k = 0; k < places_.size(); ++k) {
+      const auto [row, column] = places_[k];
+      const bool defines =
+          data_.rowType[row] == 'E' && std::abs(slopes_[k]) == 1 && !(kinks && kinks->reach(row));
+      uses[column] += defines ? 1 : 2;
+    }
     for (int j = 0; j < data_.columns; ++j) {
       const bool isFixed = data_.lower[j] == data_.upper[j];
+      const double reach = uses[j] == 1 ? COIN_DBL_MAX : REACH;
       program.addColumn(isFixed                ? 0
                         : isAt(j, data_.lower) ? -1
-                                               : -REACH,
+                                               : -reach,
                         isFixed                ? 0
                         : isAt(j, data_.upper) ? 1
-                                               : REACH,
+                                               : reach,
                         isSmooth ? costs_[j] : 0);
     }
     if (kinks) kinks->begin(program);
