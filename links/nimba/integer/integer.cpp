@@ -167,7 +167,9 @@ class Search {
     solution_.simplexIterations = found.simplexIterations;
     if (!search.best_.empty()) {
       best_ = std::move(search.best_);
-      cutoff_ = std::min(cutoff_, cutoffFor(part, valueOf(part, best_)));
+      // What follows may find the same value once more: that takes less time than the proof that nothing is
+      // better.
+      cutoff_ = std::min(cutoff_, cutoffFor(part, valueOf(part, best_)) + objectiveStep(part));
     }
     return false;
   }
