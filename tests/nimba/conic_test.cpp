@@ -422,6 +422,18 @@ TEST(Conic, CurvedObjectivesDontHideContradictions) {
   }
 }
 
+TEST(Conic, ObjectivesBesideConesNeedntBeConvex) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(0, 1, 'I'), y = model.column(0, 2, 'I');
+  model.maximise(y * y);
+  model.row(9 * x * x, 'G', 1);
+  ASSERT_EQ(model.load(), 0);
+  int status = 0;
+  ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+  EXPECT_NEAR(model.objectiveValue(), 4, 1e-9);
+}
+
 TEST(Conic, SquaresOfSumsMakeConesToo) {
   const Env env;
   Model model(env);

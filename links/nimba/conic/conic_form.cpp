@@ -8,6 +8,7 @@
 #include "links/nimba/calculations/lapack.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/conic/independent_equations.h"
+#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -232,7 +233,11 @@ bool ConicForm::writeQuadraticRow(QuadraticTerms terms) {
     if (data_.rowType[row] == 'E') return false;
     return writeConeRow(terms, sign) || writeConvexRow(terms, sign);
   }
-  program_.quadratic.assign(terms.begin(), terms.end());
+  ModelData objective;
+  objective.sense = data_.sense;
+  objective.quadratic.assign(terms.begin(), terms.end());
+  if (!searchLibrary().quadraticIsConvex(objective)) return false;
+  program_.quadratic = std::move(objective.quadratic);
   for (QuadraticTerm& term : program_.quadratic) term.coefficient *= sign;
   return true;
 }
