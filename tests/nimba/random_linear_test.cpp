@@ -13,9 +13,11 @@ enum class Kind { Optimal, Unbounded, Infeasible };
 
 class RandomModel {
  public:
-  // Of many long rows the solver takes the dual.
+  // Of many long rows the solver takes the dual, also where each has a column of its own.
   RandomModel(Kind kind, unsigned seed, bool hasManyRows = false)
-      : random_(seed), rows_(hasManyRows ? 1200 : whole(1, 8)), columns_(hasManyRows ? 25 : whole(1, 8)) {
+      : random_(seed),
+        rows_(hasManyRows ? 1200 : whole(1, 8)),
+        columns_(hasManyRows ? LONG + rows_ * whole(0, 1) : whole(1, 8)) {
     std::vector<Expr> x;
     std::vector<double> point, price(columns_), ray(columns_);
     for (int j = 0; j < columns_; ++j) {
@@ -46,7 +48,7 @@ class RandomModel {
       std::vector<double> row(columns_);
       double activity = 0, drift = 0;
       for (int j = 0; j < columns_; ++j) {
-        if (whole(0, 2) > 0) row[j] = whole(-4, 4);
+        if (j < LONG ? whole(0, 2) > 0 : j == LONG + i) row[j] = whole(-4, 4);
         activity += row[j] * point[j], drift += row[j] * ray[j];
       }
       if (kind == Kind::Unbounded) row.back() -= drift;  // the ray leaves each row as it is
@@ -79,10 +81,12 @@ class RandomModel {
   int whole(int least, int most) { return std::uniform_int_distribution(least, most)(random_); }
   static Expr sum(const std::vector<double>& coefficients, const std::vector<Expr>& x) {
     Expr total = 0;
-    for (size_t j = 0; j < x.size(); ++j) total = total + coefficients[j] * x[j];
+    for (size_t j = 0; j < x.size(); ++j)
+      if (coefficients[j] != 0) total = total + coefficients[j] * x[j];
     return total;
   }
 
+  static constexpr int LONG = 25;  // columns in any row
   std::mt19937 random_;
   int rows_, columns_;
 };
