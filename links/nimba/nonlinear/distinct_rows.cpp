@@ -48,9 +48,9 @@ DistinctRows::DistinctRows(const ModelData& data, const ProblemEvaluation& evalu
         still += term.coefficient * data.lower[term.column];
         size = std::max(size, std::abs(term.coefficient * data.lower[term.column]));
       }
-    const double left = rhs - still, room = 1e-7 * std::max(1.0, size);
+    const double left = rhs - still, tolerance = 1e-7 * std::max(1.0, size);
     if (moving.empty()) {
-      if ((type == 'G' || left >= -room) && (type == 'L' || left <= room)) continue;
+      if ((type == 'G' || left >= -tolerance) && (type == 'L' || left <= tolerance)) continue;
       rows.push_back(row);  // infeasible, which the solver has to report
       continue;
     }
@@ -148,8 +148,9 @@ std::vector<double> DistinctRows::multipliersOf(ProblemEvaluation& evaluation,
     slopes[evaluation.jacobianPlaces()[k].column] += all[evaluation.jacobianPlaces()[k].row] * jacobian[k];
   for (size_t j = 0; j < lower.size(); ++j) {
     const Limit& limit = slopes[j] > 0 ? lower[j] : upper[j];
-    const double room = 1e-4 * std::max(1.0, std::abs(limit.value));
-    if (isRow(limit) && std::abs(values[j] - limit.value) <= room) all[limit.row] -= slopes[j] / limit.factor;
+    const double tolerance = 1e-4 * std::max(1.0, std::abs(limit.value));
+    if (isRow(limit) && std::abs(values[j] - limit.value) <= tolerance)
+      all[limit.row] -= slopes[j] / limit.factor;
   }
   return all;
 }

@@ -64,9 +64,9 @@ class LocalProblem : public Ipopt::TNLP {
     for (int i = 0; i < m; ++i) {
       const double low = distinct_.rows[i].lower.value, high = distinct_.rows[i].upper.value;
       // The solver refuses more equations than columns, but takes them as narrow ranges.
-      const double room = loosen_ && low == high ? 1e-9 * std::max(1.0, std::abs(low)) : 0;
-      rowLower[i] = solverBound(low) - room;
-      rowUpper[i] = solverBound(high) + room;
+      const double tolerance = loosen_ && low == high ? 1e-9 * std::max(1.0, std::abs(low)) : 0;
+      rowLower[i] = solverBound(low) - tolerance;
+      rowUpper[i] = solverBound(high) + tolerance;
     }
     return true;
   }
@@ -130,7 +130,7 @@ class LocalProblem : public Ipopt::TNLP {
     now.objective = data_.sense * objective + data_.constant;
     now.infeasibility = infeasibility;
     result_.iterations = iteration;
-    return !watch_.shallStop() && !isStuck(iteration, objective, infeasibility) && !isEndless(objective);
+    return !watch_.shallStop() && !isStalled(iteration, objective, infeasibility) && !isUnbounded(objective);
   }
 
   void finalize_solution(Ipopt::SolverReturn, int n, const double* x, const double*, const double*, int m,
@@ -143,14 +143,14 @@ class LocalProblem : public Ipopt::TNLP {
  private:
   // At a kink the method never satisfies its optimality conditions, but returns to the same point again and
   // again; elsewhere it may converge too slowly to get anywhere.
-  bool isStuck(int iteration, double objective, double infeasibility) {
+  bool isStalled(int iteration, double objective, double infeasibility) {
     if (infeasibility > 1e-8) {
       if (infeasibility < leastInfeasibility_ / 2) {
         leastInfeasibility_ = infeasibility;
         leastIteration_ = iteration;
       }
-      result_.stuck = iteration - leastIteration_ > MOST_LOST_ITERATIONS;
-      return result_.stuck;
+      result_.stalled = iteration - leastIteration_ > MOST_LOST_ITERATIONS;
+      return result_.stalled;
     }
     leastIteration_ = iteration;
     const double same = 1e-7 * std::max(1.0, std::abs(objective));
@@ -162,10 +162,10 @@ class LocalProblem : public Ipopt::TNLP {
   }
 
   // On unbounded problems the method would take thousands of iterations.
-  bool isEndless(double objective) {
-    if (askedForEnd_ || objective > FAR_BELOW) return false;
-    askedForEnd_ = true;
-    return result_.endless = hasRecessionDirection(model_, data_, watch_);
+  bool isUnbounded(double objective) {
+    if (checkedRays_ || objective > FAR_BELOW) return false;
+    checkedRays_ = true;
+    return result_.unbounded = hasRecessionDirection(model_, data_, watch_);
   }
 
   NBmodel& model_;
@@ -179,7 +179,7 @@ class LocalProblem : public Ipopt::TNLP {
   RunResult& result_;
   double best_ = NB_INFINITY;
   int bestIteration_ = 0;
-  bool askedForEnd_ = false;
+  bool checkedRays_ = false;
   std::vector<int> placeOfRow_;  // among the distinct ones
   std::vector<double> allRows_, allSlopes_;
   double leastInfeasibility_ = NB_INFINITY;
@@ -208,19 +208,19 @@ class LogJournal : public Ipopt::Journal {
   NBmodel& model_;
 };
 
-struct EndlessIteration {};
+struct NonterminatingIteration {};
 
 // Watches the solver's journal for what it reports nowhere else: no memory for the factorisation, and endless
 // refactorisation within one iteration.
-class SignsOfLife : public Ipopt::Journal {
+class JournalMonitor : public Ipopt::Journal {
  public:
   // `lines` counts the journal's lines in one iteration.
-  explicit SignsOfLife(int& lines) : Journal("signs", Ipopt::J_WARNING), lines_(lines) {}
+  explicit JournalMonitor(int& lines) : Journal("signs", Ipopt::J_WARNING), lines_(lines) {}
   bool isShort() const { return isShort_; }
 
   bool IsAccepted(Ipopt::EJournalCategory category, Ipopt::EJournalLevel level) const override {
     constexpr int most = 100'000;
-    if (++lines_ > most) throw EndlessIteration();
+    if (++lines_ > most) throw NonterminatingIteration();
     return Journal::IsAccepted(category, level);
   }
 
@@ -244,9 +244,9 @@ RunEnd endOf(Ipopt::ApplicationReturnStatus status) {
     case Ipopt::Infeasible_Problem_Detected:
       return RunEnd::Infeasible;
     case Ipopt::Restoration_Failed:
-      return RunEnd::Lost;
+      return RunEnd::RestorationFailed;
     case Ipopt::Diverging_Iterates:
-      return RunEnd::RanAway;
+      return RunEnd::Diverged;
     case Ipopt::Invalid_Number_Detected:
       return RunEnd::Undefined;
     default:
@@ -265,7 +265,7 @@ void countInteriorStep(const ProblemEvaluation& evaluation) {
 
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
                       const std::vector<double>& start, int iterationsLeft, double tolerance,
-                      Descent descent) {
+                      BarrierUpdate barrierUpdate) {
   countWork(BEGINNING);
   RunResult result;
   const DistinctRows distinct(data, evaluation);
@@ -283,8 +283,8 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
       solver->Jnlst()->AddJournal(
           new LogJournal(model, static_cast<Ipopt::EJournalLevel>(std::min(3 + logLevel, 12))));
     int lines = 0;
-    const Ipopt::SmartPtr<SignsOfLife> signs = new SignsOfLife(lines);
-    solver->Jnlst()->AddJournal(GetRawPtr(signs));
+    const Ipopt::SmartPtr<JournalMonitor> monitor = new JournalMonitor(lines);
+    solver->Jnlst()->AddJournal(GetRawPtr(monitor));
     const auto& options = solver->Options();
     options->SetIntegerValue("print_level", 0);
     options->SetStringValue("sb", "yes");
@@ -315,9 +315,9 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
       for (const double limit : {row.lower.value, row.upper.value})
         if (!isInfinite(limit)) largest = std::max(largest, std::abs(limit));
     options->SetNumericValue("theta_max_fact", isConvex(model) ? NB_INFINITY : 1e4 * largest);
-    if (descent == Descent::Adaptive) {
+    if (barrierUpdate == BarrierUpdate::Adaptive) {
       options->SetStringValue("mu_strategy", "adaptive");
-    } else if (descent == Descent::Last) {
+    } else if (barrierUpdate == BarrierUpdate::Last) {
       // The duals at the start are right, however large.
       options->SetNumericValue("constr_mult_init_max", NB_INFINITY);
       options->SetNumericValue("mu_init", 1e-11);
@@ -334,10 +334,10 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     Ipopt::ApplicationReturnStatus status = Ipopt::Internal_Error;
     try {
       status = solver->OptimizeTNLP(problem);
-    } catch (const EndlessIteration&) {  // the last iterate may be good enough
+    } catch (const NonterminatingIteration&) {  // the last iterate may be good enough
     }
     result.end = endOf(status);
-    if (status == Ipopt::Insufficient_Memory || (result.end != RunEnd::Solved && signs->isShort()))
+    if (status == Ipopt::Insufficient_Memory || (result.end != RunEnd::Solved && monitor->isShort()))
       throw std::bad_alloc();
     if (status != Ipopt::Not_Enough_Degrees_Of_Freedom) break;
   }

@@ -9,8 +9,8 @@ namespace karst::nimba {
 enum class RunEnd {
   Solved,
   Infeasible,  // a local minimum of the rows' violation
-  Lost,        // the restoration phase failed
-  RanAway,     // the iterates diverge
+  RestorationFailed,
+  Diverged,
   Undefined,   // a function has no value there
   Unfinished,  // at a limit, or for any other reason
 };
@@ -19,13 +19,13 @@ struct RunResult {
   RunEnd end = RunEnd::Unfinished;
   std::vector<double> values, multipliers;
   int iterations = 0;
-  bool stuck = false;    // stalled at an infeasible point
-  bool endless = false;  // the problem is unbounded
+  bool stalled = false;    // at an infeasible point
+  bool unbounded = false;  // the problem is
 };
 
 // How the barrier parameter is lowered. Where one of Adaptive and Monotone fails, the other may succeed; Last
 // is a warm start at their solution.
-enum class Descent { Adaptive, Monotone, Last };
+enum class BarrierUpdate { Adaptive, Monotone, Last };
 
 // Counts the work of one iteration.
 void countInteriorStep(const ProblemEvaluation& evaluation);
@@ -34,6 +34,6 @@ void countInteriorStep(const ProblemEvaluation& evaluation);
 // sides, `evaluation` computes the rest.
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
                       const std::vector<double>& start, int iterationsLeft, double tolerance,
-                      Descent descent);
+                      BarrierUpdate barrierUpdate);
 
 }  // namespace karst::nimba

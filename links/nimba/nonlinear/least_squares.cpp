@@ -79,9 +79,9 @@ std::vector<double> leastSquares(const ModelData& data, std::vector<double> poin
     constexpr double negligible = 1e-14;
     std::vector<int> order(columns);
     int rank = 0;
-    if (withWork([&](double* work, const int* room, int* info) {
+    if (withWork([&](double* work, const int* workSize, int* info) {
           dgelsy_(&rows, &columns, &one, factors.data(), &rows, right.data(), &length, order.data(),
-                  &negligible, &rank, work, room, info);
+                  &negligible, &rank, work, workSize, info);
         }))
       return {};
     for (int j = 0; j < columns; ++j) solution[j] += right[j];

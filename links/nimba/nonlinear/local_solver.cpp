@@ -26,7 +26,7 @@ constexpr int MOST_ITERATIONS = 5000;
 constexpr int FURTHER_PATIENCE = 4, LEAST_FURTHER_ITERATIONS = 60, MOST_FURTHER_ITERATIONS = 300;
 // Rows and columns. One step on a larger problem may take longer than a user wants to wait.
 constexpr int LARGEST_CALM_PROBLEM = 1000;
-constexpr double REACH = 1e6, FAR_OUT = 1e5, FAR_LIMIT = 1e8;
+constexpr double ARTIFICIAL_BOUND = 1e6, HUGE_VALUE = 1e5, HUGE_BOUND = 1e8;
 // Seconds that all starts together must need before they run in processes of their own.
 constexpr double WORTH_PROCESSES = 0.5;
 constexpr int PARTS_OF_THREAD = 2;  // so that a slow one doesn't hold up the others
@@ -54,26 +54,26 @@ void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std:
     }
 }
 
-bool isFarOut(const Solution& solution) {
+bool hasHugeValues(const Solution& solution) {
   return std::any_of(solution.primal.begin(), solution.primal.end(),
-                     [](double value) { return std::abs(value) > FAR_OUT; });
+                     [](double value) { return std::abs(value) > HUGE_VALUE; });
 }
 
 int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, const Solution& solution,
              bool gained, bool convex) {
   const bool feasible =
       solution.relativeInfeasibility <= 10 * realParameter(model, Parameter::NonlinearFeasibility);
-  if (feasible && (run.endless || data.sense * solution.objective < -BEYOND_ALL_VALUES))
+  if (feasible && (run.unbounded || data.sense * solution.objective < -BEYOND_ALL_VALUES))
     return NB_STATUS_UNBOUNDED;
   switch (run.end) {
     case RunEnd::Solved:
       return !feasible ? NB_STATUS_UNKNOWN : convex ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL;
     case RunEnd::Infeasible:
       // At huge values, rounding alone may violate the rows.
-      return convex && !isFarOut(solution) ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
-    case RunEnd::Lost:
+      return convex && !hasHugeValues(solution) ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
+    case RunEnd::RestorationFailed:
       return feasible ? NB_STATUS_FEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
-    case RunEnd::RanAway:
+    case RunEnd::Diverged:
       if (!feasible) return NB_STATUS_LOCAL_INFEASIBLE;
       // Kinks can make the iterates diverge without any gain.
       return gained ? NB_STATUS_UNBOUNDED : NB_STATUS_FEASIBLE;
@@ -82,7 +82,7 @@ int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, 
     case RunEnd::Unfinished:
       break;
   }
-  return feasible ? NB_STATUS_FEASIBLE : run.stuck ? NB_STATUS_LOCAL_INFEASIBLE : NB_STATUS_UNKNOWN;
+  return feasible ? NB_STATUS_FEASIBLE : run.stalled ? NB_STATUS_LOCAL_INFEASIBLE : NB_STATUS_UNKNOWN;
 }
 
 bool hasPoint(int status) {
@@ -108,9 +108,9 @@ bool isProvedInfeasible(NBmodel& model, const ModelData& data, ProblemEvaluation
   if (!tangent) return false;
   std::fill(tangent->cost.begin(), tangent->cost.end(), 0.0);
   for (int i = 0; i < data.rows; ++i) {
-    const double room = 1e-6 * std::max(1.0, std::abs(data.rhs[i]));
-    if (data.rowType[i] == 'L') tangent->rhs[i] += room;
-    if (data.rowType[i] == 'G') tangent->rhs[i] -= room;
+    const double tolerance = 1e-6 * std::max(1.0, std::abs(data.rhs[i]));
+    if (data.rowType[i] == 'L') tangent->rhs[i] += tolerance;
+    if (data.rowType[i] == 'G') tangent->rhs[i] -= tolerance;
   }
   Solution found;
   std::vector<unsigned char> basis;
@@ -120,24 +120,24 @@ bool isProvedInfeasible(NBmodel& model, const ModelData& data, ProblemEvaluation
 
 // Whether duals and reduced costs show that the objective can still improve, if only at huge values and by
 // little: then the point is no optimum, and the problem may have none.
-bool canGain(const ModelData& data, ProblemEvaluation& evaluation, const Solution& solution) {
+bool canImprove(const ModelData& data, ProblemEvaluation& evaluation, const Solution& solution) {
   constexpr double far = 1e3, leastGain = 1e-5;
-  std::vector<double> prices(data.columns), jacobian(evaluation.jacobianPlaces().size());
-  if (!evaluation.objectiveGradient(solution.primal.data(), prices.data()) ||
+  std::vector<double> reducedCosts(data.columns), jacobian(evaluation.jacobianPlaces().size());
+  if (!evaluation.objectiveGradient(solution.primal.data(), reducedCosts.data()) ||
       !evaluation.jacobian(solution.primal.data(), jacobian.data()))
     return false;
   for (size_t k = 0; k < jacobian.size(); ++k) {
     const Position& place = evaluation.jacobianPlaces()[k];
-    prices[place.column] -= data.sense * solution.dual[place.row] * jacobian[k];
+    reducedCosts[place.column] -= data.sense * solution.dual[place.row] * jacobian[k];
   }
   double gain = 0;
   for (int j = 0; j < data.columns; ++j) {
-    const double value = solution.primal[j], bound = prices[j] < 0 ? data.upper[j] : data.lower[j];
-    const bool isOpen = isInfinite(bound) || (std::abs(bound) > FAR_LIMIT && std::abs(value) <= FAR_OUT);
+    const double value = solution.primal[j], bound = reducedCosts[j] < 0 ? data.upper[j] : data.lower[j];
+    const bool isOpen = isInfinite(bound) || (std::abs(bound) > HUGE_BOUND && std::abs(value) <= HUGE_VALUE);
     if (!isOpen)
-      gain += std::max(prices[j] * (value - bound), 0.0);
-    else if (std::abs(value) >= far && prices[j] * value < 0)
-      gain += std::abs(prices[j] * value);
+      gain += std::max(reducedCosts[j] * (value - bound), 0.0);
+    else if (std::abs(value) >= far && reducedCosts[j] * value < 0)
+      gain += std::abs(reducedCosts[j] * value);
   }
   for (int i = 0; i < data.rows; ++i)
     if (data.rowType[i] != 'E') gain += std::abs(solution.dual[i] * solution.slack[i]);
@@ -146,16 +146,16 @@ bool canGain(const ModelData& data, ProblemEvaluation& evaluation, const Solutio
 
 // The bounds for the solver. Columns that occur nowhere would diverge, so they are fixed at 0 or at the bound
 // next to it.
-ModelData heldWithin(const NBmodel& model, const ModelData& data, const ProblemEvaluation& evaluation) {
+ModelData fixUnusedColumns(const NBmodel& model, const ModelData& data, const ProblemEvaluation& evaluation) {
   std::vector<bool> used(data.columns);
   for (int j = 0; j < data.columns; ++j) used[j] = data.cost[j] != 0;
   for (const Position& place : evaluation.jacobianPlaces()) used[place.column] = true;
   for (const int column : nonlinearColumns(model)) used[column] = true;
-  ModelData held = data;
-  keepDefined(model, held);
+  ModelData fixed = data;
+  keepDefined(model, fixed);
   for (int j = 0; j < data.columns; ++j)
-    if (!used[j]) held.lower[j] = held.upper[j] = std::min(std::max(0.0, data.lower[j]), data.upper[j]);
-  return held;
+    if (!used[j]) fixed.lower[j] = fixed.upper[j] = std::min(std::max(0.0, data.lower[j]), data.upper[j]);
+  return fixed;
 }
 
 // Searches one problem from one start point after the other.
@@ -168,40 +168,40 @@ class LocalSearch {
         effort_(effort),
         best_(best),
         evaluation_(model, data),
-        held_(heldWithin(model, data, evaluation_)),
-        region_(held_),
+        problem_(fixUnusedColumns(model, data, evaluation_)),
+        tightened_(problem_),
         convex_(isConvex(model)),
-        isBounded_(std::none_of(held_.lower.begin(), held_.lower.end(), isInfinite) &&
-                   std::none_of(held_.upper.begin(), held_.upper.end(), isInfinite)),
+        isBounded_(std::none_of(problem_.lower.begin(), problem_.lower.end(), isInfinite) &&
+                   std::none_of(problem_.upper.begin(), problem_.upper.end(), isInfinite)),
         limit_(intParameter(model, Parameter::NonlinearIterationLimit)),
         tolerance_(std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2)),
         most_(effort == Effort::Full ? MOST_ITERATIONS : MOST_FURTHER_ITERATIONS) {}
 
   int run(int starts) {
-    if (convex_ && !model_.nonlinear && (fitSquares() || solveQuadratic())) return watch_.reason();
+    if (convex_ && !model_.nonlinear && (solveLeastSquares() || solveQuadratic())) return watch_.reason();
     // Start points lie within the bounds that follow from the rows: from there the solver rarely gets to
     // where functions are undefined.
-    region_.columnType.assign(data_.columns, 'C');
-    if (!narrowByFunctions(model_, region_)) {
+    tightened_.columnType.assign(data_.columns, 'C');
+    if (!narrowByFunctions(model_, tightened_)) {
       best_.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
-    limitOfAll_ = objectiveLimit(model_, region_);
+    objectiveBound_ = objectiveLimit(model_, tightened_);
     if (convex_) starts = 1;
     tryStarts(starts);
     if (effort_ == Effort::Full && intParameter(model_, Parameter::GlobalLook) != 0) searchBelowSamples();
-    if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isInfinite(limitOfAll_) &&
-        (growsInwards(model_, region_, best_) ||
-         (isFarOut(best_) &&
-          (hasRecessionDirection(model_, held_, watch_) || growsOutwards(model_, region_, best_)))))
+    if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isInfinite(objectiveBound_) &&
+        (growsInwards(model_, tightened_, best_) ||
+         (hasHugeValues(best_) &&
+          (hasRecessionDirection(model_, problem_, watch_) || growsOutwards(model_, tightened_, best_)))))
       best_.status = NB_STATUS_UNBOUNDED;
     const int stopped = watch_.reason();
     if (effort_ == Effort::Full &&
         (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL)) {
-      sharpen(model_, held_, evaluation_, watch_, best_);
-      if (best_.status == NB_STATUS_OPTIMAL && !isUnbeatable() && canGain(held_, evaluation_, best_))
+      solveWithActiveSet(model_, problem_, evaluation_, watch_, best_);
+      if (best_.status == NB_STATUS_OPTIMAL && !attainsBound() && canImprove(problem_, evaluation_, best_))
         best_.status = NB_STATUS_LOCAL_OPTIMAL;
-      settleStraightColumns(model_, held_, evaluation_, watch_, best_);
+      reoptimizeLinearColumns(model_, problem_, evaluation_, watch_, best_);
     }
     best_.nonlinearIterations = iterations_;
     best_.nodes = std::max(tried_ - 1, 0);
@@ -210,16 +210,16 @@ class LocalSearch {
   }
 
  private:
-  bool isUnbeatable() const {
-    return sureObjective(data_, best_) - data_.sense * limitOfAll_ <=
-           1e-7 * std::max(1.0, std::abs(limitOfAll_));
+  bool attainsBound() const {
+    return sureObjective(data_, best_) - data_.sense * objectiveBound_ <=
+           1e-7 * std::max(1.0, std::abs(objectiveBound_));
   }
   int iterationsLeft() const { return limit_ >= 0 ? limit_ - iterations_ : most_; }
   bool shallStop() { return iterationsLeft() <= 0 || watch_.shallStop(); }
 
   void tryStarts(int starts) {
     const int rescueStarts = effort_ == Effort::Full ? RESCUE_STARTS : QUICK_RESCUE_STARTS;
-    const Multistart further(region_);
+    const Multistart further(tightened_);
     const int threads = effort_ == Effort::Full ? intParameter(model_, Parameter::Threads) : 1;
     for (int attempt = 0; attempt < starts + rescueStarts; ++attempt) {
       if (shallStop() || (attempt >= starts && hasPoint(best_.status))) return;
@@ -228,14 +228,14 @@ class LocalSearch {
         attempt = starts - 1;
         continue;
       }
-      if (attempt >= starts) descent_ = Descent::Monotone;
+      if (attempt >= starts) barrierUpdate_ = BarrierUpdate::Monotone;
       if (!keep(solutionFrom(startOf(attempt, starts, further), attempt), attempt, starts)) return;
     }
   }
 
   // Linear least squares are solved directly.
-  bool fitSquares() {
-    best_.primal = leastSquares(data_, startingPoint(region_));
+  bool solveLeastSquares() {
+    best_.primal = leastSquares(data_, startingPoint(tightened_));
     if (best_.primal.empty() || !describeValues(data_, evaluation_, best_)) return false;
     best_.status = NB_STATUS_OPTIMAL;
     best_.bestStart = 0;
@@ -246,7 +246,7 @@ class LocalSearch {
   // on some that have no interior.
   bool solveQuadratic() {
     Solution found;
-    if (solveConvexQuadratic(model_, held_, watch_, found) != NB_OK ||
+    if (solveConvexQuadratic(model_, problem_, watch_, found) != NB_OK ||
         (found.status != NB_STATUS_OPTIMAL && found.status != NB_STATUS_INFEASIBLE))
       return false;
     best_ = std::move(found);
@@ -254,7 +254,7 @@ class LocalSearch {
     best_.nonlinearIterations = best_.barrierIterations;
     best_.barrierIterations = 0;
     if (effort_ == Effort::Full && best_.status == NB_STATUS_OPTIMAL)
-      settleStraightColumns(model_, held_, evaluation_, watch_, best_);
+      reoptimizeLinearColumns(model_, problem_, evaluation_, watch_, best_);
     return true;
   }
 
@@ -264,7 +264,7 @@ class LocalSearch {
     for (int round = 0; round < mostRounds; ++round) {
       if (best_.status != NB_STATUS_LOCAL_OPTIMAL && best_.status != NB_STATUS_FEASIBLE) return;
       const double before = best_.objective;
-      for (const std::vector<double>& point : sampleCoordinates(model_, region_, evaluation_, best_))
+      for (const std::vector<double>& point : sampleCoordinates(model_, tightened_, evaluation_, best_))
         if (shallStop() || !keep(solutionFrom(point, tried_), tried_, 1)) return;
       if (best_.objective == before) return;
     }
@@ -311,7 +311,7 @@ class LocalSearch {
     }
     // A solution that attains the objective's bound is the global optimum, even if the solver can't confirm
     // it because a slope is infinite there.
-    if ((best_.status == NB_STATUS_LOCAL_OPTIMAL || best_.status == NB_STATUS_FEASIBLE) && isUnbeatable())
+    if ((best_.status == NB_STATUS_LOCAL_OPTIMAL || best_.status == NB_STATUS_FEASIBLE) && attainsBound())
       best_.status = NB_STATUS_OPTIMAL;
     return best_.status != NB_STATUS_OPTIMAL && best_.status != NB_STATUS_INFEASIBLE &&
            !(hasPoint(best_.status) && isGoodEnough(model_, best_.objective));
@@ -319,12 +319,12 @@ class LocalSearch {
 
   // At the edge of a function's domain slopes may be infinite, so the search starts up to 1 inside.
   std::vector<double> firstPoint() const {
-    std::vector<double> start = startingPoint(region_);
+    std::vector<double> start = startingPoint(tightened_);
     for (int j = 0; j < data_.columns; ++j) {
-      const double lower = region_.lower[j], upper = region_.upper[j],
-                   room = std::min(1.0, (upper - lower) / 2);
-      if (held_.lower[j] > data_.lower[j]) start[j] = std::max(start[j], lower + room);
-      if (held_.upper[j] < data_.upper[j]) start[j] = std::min(start[j], upper - room);
+      const double lower = tightened_.lower[j], upper = tightened_.upper[j],
+                   margin = std::min(1.0, (upper - lower) / 2);
+      if (problem_.lower[j] > data_.lower[j]) start[j] = std::max(start[j], lower + margin);
+      if (problem_.upper[j] < data_.upper[j]) start[j] = std::min(start[j], upper - margin);
     }
     return start;
   }
@@ -336,33 +336,34 @@ class LocalSearch {
     // solved from an arbitrary point.
     std::vector<double> start(data_.columns);
     for (int j = 0; j < data_.columns; ++j)
-      start[j] = std::min(std::max(0.0, region_.lower[j]), region_.upper[j]);
+      start[j] = std::min(std::max(0.0, tightened_.lower[j]), tightened_.upper[j]);
     return start;
   }
 
   Solution solutionFrom(std::vector<double> start, int attempt) {
     ++tried_;
-    findDefinedPoint(region_, evaluation_, start);
-    Solution found = searchFrom(held_, start);
-    if ((ranAway_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
-      if (Solution near = searchWithinReach(start); isBetter(data_, near, found)) found = std::move(near);
+    findDefinedPoint(tightened_, evaluation_, start);
+    Solution found = searchFrom(problem_, start);
+    if ((diverged_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
+      if (Solution near = searchWithinArtificialBounds(start); isBetter(data_, near, found))
+        found = std::move(near);
     if (attempt == 0)
       most_ = std::clamp(FURTHER_PATIENCE * iterations_, LEAST_FURTHER_ITERATIONS, MOST_FURTHER_ITERATIONS);
-    if (found.status == NB_STATUS_UNBOUNDED && !growsNearby(found, start))
+    if (found.status == NB_STATUS_UNBOUNDED && !isReallyUnbounded(found, start))
       found.status = NB_STATUS_LOCAL_INFEASIBLE;
     return found;
   }
 
   // Checks whether a problem is really unbounded if the point violates rows, which rounding at huge values
   // hides. If it is, there are ever better feasible points within growing bounds.
-  bool growsNearby(const Solution& found, std::vector<double> start) {
-    constexpr double missed = 1e-5;
-    if (found.infeasibility <= missed) return true;
+  bool isReallyUnbounded(const Solution& found, std::vector<double> start) {
+    constexpr double tolerance = 1e-5;
+    if (found.infeasibility <= tolerance) return true;
     double before = NB_INFINITY;
-    for (const double reach : {1e-3 * REACH, 0.1 * REACH, 10 * REACH}) {
+    for (const double reach : {1e-3 * ARTIFICIAL_BOUND, 0.1 * ARTIFICIAL_BOUND, 10 * ARTIFICIAL_BOUND}) {
       if (shallStop()) return false;
-      Solution near = searchFrom(withinReach(held_, reach), start);
-      if (!hasPoint(near.status) || near.infeasibility > missed) continue;
+      Solution near = searchFrom(withinReach(problem_, reach), start);
+      if (!hasPoint(near.status) || near.infeasibility > tolerance) continue;
       const double objective = data_.sense * near.objective;
       if (objective < before && before < NB_INFINITY) return true;
       before = objective;
@@ -373,12 +374,12 @@ class LocalSearch {
 
   // Solves within artificial bounds. If the objective grows tenfold when these are a hundred times as wide,
   // the problem is unbounded.
-  Solution searchWithinReach(const std::vector<double>& start) {
-    Solution near = searchFrom(withinReach(held_, REACH), start);
+  Solution searchWithinArtificialBounds(const std::vector<double>& start) {
+    Solution near = searchFrom(withinReach(problem_, ARTIFICIAL_BOUND), start);
     if (!hasPoint(near.status) || near.status == NB_STATUS_UNBOUNDED) return near;
     near.status = NB_STATUS_FEASIBLE;
     if (data_.sense * near.objective < 0 && iterationsLeft() > 0 && hasOpenEnd(model_, data_)) {
-      const Solution far = searchFrom(withinReach(held_, 100 * REACH), near.primal);
+      const Solution far = searchFrom(withinReach(problem_, 100 * ARTIFICIAL_BOUND), near.primal);
       if (hasPoint(far.status) && data_.sense * far.objective <= data_.sense * 10 * near.objective)
         near.status = NB_STATUS_UNBOUNDED;
     }
@@ -388,7 +389,7 @@ class LocalSearch {
   // One run of the solver: the point at which it ended, with its status.
   Solution searchFrom(const ModelData& bounds, const std::vector<double>& start) {
     const RunResult run = searchLibrary().runInterior(model_, bounds, evaluation_, watch_, start,
-                                                      iterationsLeft(), tolerance_, descent_);
+                                                      iterationsLeft(), tolerance_, barrierUpdate_);
     iterations_ += run.iterations;
     Solution found;
     found.solved = true;
@@ -397,7 +398,7 @@ class LocalSearch {
                           (describePoint(data_, evaluation_, run.multipliers, found) ||
                            describeValues(data_, evaluation_, found));
     if (computed)
-      moveOntoBounds(held_, evaluation_, run.multipliers, found);
+      moveOntoBounds(problem_, evaluation_, run.multipliers, found);
     else
       found.primal.clear();
     double before = 0;
@@ -406,13 +407,14 @@ class LocalSearch {
     found.status = computed                        ? statusOf(model_, data_, run, found, gained, convex_)
                    : run.end == RunEnd::Infeasible ? NB_STATUS_LOCAL_INFEASIBLE
                                                    : NB_STATUS_NUMERIC_ERROR;
-    if (found.status == NB_STATUS_UNKNOWN && held_.lower == held_.upper) found.status = NB_STATUS_INFEASIBLE;
-    if (found.status == NB_STATUS_UNBOUNDED && (!isInfinite(limitOfAll_) || !hasOpenEnd(model_, data_)))
+    if (found.status == NB_STATUS_UNKNOWN && problem_.lower == problem_.upper)
+      found.status = NB_STATUS_INFEASIBLE;
+    if (found.status == NB_STATUS_UNBOUNDED && (!isInfinite(objectiveBound_) || !hasOpenEnd(model_, data_)))
       found.status = run.end == RunEnd::Solved ? NB_STATUS_LOCAL_OPTIMAL : NB_STATUS_FEASIBLE;
-    if (found.status == NB_STATUS_INFEASIBLE && held_.lower != held_.upper &&
-        !isProvedInfeasible(model_, held_, evaluation_, watch_, found))
+    if (found.status == NB_STATUS_INFEASIBLE && problem_.lower != problem_.upper &&
+        !isProvedInfeasible(model_, problem_, evaluation_, watch_, found))
       found.status = NB_STATUS_LOCAL_INFEASIBLE;
-    ranAway_ = run.end == RunEnd::RanAway && !hasPoint(found.status);
+    diverged_ = run.end == RunEnd::Diverged && !hasPoint(found.status);
     if (watch_.reason() != NB_OK && !hasPoint(found.status)) found.status = NB_STATUS_UNKNOWN;
     if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation_.errorRow();
     return found;
@@ -424,16 +426,16 @@ class LocalSearch {
   const Effort effort_;
   Solution& best_;
   ProblemEvaluation evaluation_;
-  const ModelData held_;
-  ModelData region_;
+  const ModelData problem_;
+  ModelData tightened_;
   const bool convex_, isBounded_;
   const int limit_;
   const double tolerance_;
-  double limitOfAll_ = 0;
-  Descent descent_ = Descent::Adaptive;
+  double objectiveBound_ = 0;
+  BarrierUpdate barrierUpdate_ = BarrierUpdate::Adaptive;
   int most_;  // iterations of one run, unless the caller has a limit
   int iterations_ = 0, tried_ = 0;
-  bool ranAway_ = false;
+  bool diverged_ = false;
 };
 
 }  // namespace

@@ -27,12 +27,12 @@ void goWhereRowsTouch(NBmodel& model, Solution& solution) {
     if (!evaluation.rows(x.data(), values.data()) || !evaluation.jacobian(x.data(), slopes.data())) return;
     // The shortest Newton step to the rows that are binding or violated.
     std::vector<int> lineOf(data.rows, -1);
-    std::vector<double> way(std::max(data.rows, data.columns));
+    std::vector<double> newtonStep(std::max(data.rows, data.columns));
     int lines = 0;
     for (int i = 0; i < data.rows; ++i) {
       const double slack = data.rhs[i] - values[i];
       if (data.rowType[i] == 'L' ? slack >= 0 : data.rowType[i] == 'G' && slack <= 0) continue;
-      way[lines] = slack;
+      newtonStep[lines] = slack;
       lineOf[i] = lines++;
     }
     if (lines == 0) break;
@@ -42,18 +42,18 @@ void goWhereRowsTouch(NBmodel& model, Solution& solution) {
       if (lineOf[row] >= 0 && data.columnType[j] == 'C' && data.lower[j] < data.upper[j])
         matrix[static_cast<size_t>(j) * lines + lineOf[row]] = slopes[k];
     }
-    const int one = 1, size = static_cast<int>(way.size());
+    const int one = 1, size = static_cast<int>(newtonStep.size());
     std::vector<int> order(data.columns);
     int rank = 0;
-    if (withWork([&](double* work, const int* room, int* info) {
-          dgelsy_(&lines, &data.columns, &one, matrix.data(), &lines, way.data(), &size, order.data(),
-                  &negligible, &rank, work, room, info);
+    if (withWork([&](double* work, const int* workSize, int* info) {
+          dgelsy_(&lines, &data.columns, &one, matrix.data(), &lines, newtonStep.data(), &size, order.data(),
+                  &negligible, &rank, work, workSize, info);
         }))
       return;
     length = 0;
     for (int j = 0; j < data.columns; ++j) {
-      length = std::max(length, std::abs(way[j]) / std::max(1.0, std::abs(x[j])));
-      x[j] = std::clamp(x[j] + way[j], data.lower[j], data.upper[j]);
+      length = std::max(length, std::abs(newtonStep[j]) / std::max(1.0, std::abs(x[j])));
+      x[j] = std::clamp(x[j] + newtonStep[j], data.lower[j], data.upper[j]);
     }
     if (step == 0 && length < notable) return;
   }
@@ -67,11 +67,11 @@ void goWhereRowsTouch(NBmodel& model, Solution& solution) {
   solution.relativeInfeasibility = moved.relativeInfeasibility;
 }
 
-void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-             Solution& solution) {
+void solveWithActiveSet(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                        Solution& solution) {
   ModelData exact = data;
-  const auto binds = [](double distance, double price, double size) {
-    return std::abs(distance) < 1e-4 * (1 + std::abs(size)) && std::abs(price) > 10 * std::abs(distance);
+  const auto binds = [](double distance, double dual, double size) {
+    return std::abs(distance) < 1e-4 * (1 + std::abs(size)) && std::abs(dual) > 10 * std::abs(distance);
   };
   bool anyBinds = false;
   for (int j = 0; j < data.columns; ++j)
@@ -90,49 +90,50 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
   // for large problems.
   constexpr int worthDigits = 1000;
   if (!anyBinds && data.rows + data.columns > worthDigits) return;
-  const RunResult run =
-      searchLibrary().runInterior(model, exact, evaluation, watch, solution.primal, 50, 1e-12, Descent::Last);
-  Solution sharp = solution;
-  sharp.primal = run.values;
-  if (run.values.empty() || !describePoint(data, evaluation, run.multipliers, sharp)) return;
+  const RunResult run = searchLibrary().runInterior(model, exact, evaluation, watch, solution.primal, 50,
+                                                    1e-12, BarrierUpdate::Last);
+  Solution polished = solution;
+  polished.primal = run.values;
+  if (run.values.empty() || !describePoint(data, evaluation, run.multipliers, polished)) return;
   const double size = 1 + std::abs(solution.objective);
-  bool same = sharp.infeasibility <= std::max(solution.infeasibility, 1e-9) &&
-              std::abs(sharp.objective - solution.objective) <= 1e-5 * size;
-  for (int i = 0; i < data.rows; ++i) same &= std::abs(sharp.dual[i] - solution.dual[i]) <= 1e-3 * size;
+  bool same = polished.infeasibility <= std::max(solution.infeasibility, 1e-9) &&
+              std::abs(polished.objective - solution.objective) <= 1e-5 * size;
+  for (int i = 0; i < data.rows; ++i) same &= std::abs(polished.dual[i] - solution.dual[i]) <= 1e-3 * size;
   for (int j = 0; j < data.columns; ++j)
-    same &= std::abs(sharp.reducedCost[j] - solution.reducedCost[j]) <= 1e-3 * size;
-  if (same) solution = std::move(sharp);
+    same &= std::abs(polished.reducedCost[j] - solution.reducedCost[j]) <= 1e-3 * size;
+  if (same) solution = std::move(polished);
 }
 
-void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,
-                           RunWatch& watch, Solution& solution) {
-  std::vector<char> isCurved(data.columns);
-  for (const int column : nonlinearColumns(model)) isCurved[column] = 1;
-  bool anyIdle = false;
+void reoptimizeLinearColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,
+                             RunWatch& watch, Solution& solution) {
+  std::vector<char> isNonlinear(data.columns);
+  for (const int column : nonlinearColumns(model)) isNonlinear[column] = 1;
+  bool anyBetweenBounds = false;
   for (int j = 0; j < data.columns; ++j) {
-    const double value = solution.primal[j], room = 1e-6 * std::max(1.0, std::abs(value));
-    anyIdle |= !isCurved[j] && value > data.lower[j] + room && value < data.upper[j] - room;
+    const double value = solution.primal[j], tolerance = 1e-6 * std::max(1.0, std::abs(value));
+    anyBetweenBounds |=
+        !isNonlinear[j] && value > data.lower[j] + tolerance && value < data.upper[j] - tolerance;
   }
-  if (!anyIdle) return;
-  std::optional<ModelData> straight = tangentProblem(data, evaluation, solution);
-  if (!straight) return;
+  if (!anyBetweenBounds) return;
+  std::optional<ModelData> linearised = tangentProblem(data, evaluation, solution);
+  if (!linearised) return;
   for (int j = 0; j < data.columns; ++j)
-    if (isCurved[j]) straight->lower[j] = straight->upper[j] = solution.primal[j];
+    if (isNonlinear[j]) linearised->lower[j] = linearised->upper[j] = solution.primal[j];
   // The solution's own small violations are allowed.
   for (int i = 0; i < data.rows; ++i) {
-    if (data.rowType[i] == 'L') straight->rhs[i] -= std::min(solution.slack[i], 0.0);
-    if (data.rowType[i] == 'G') straight->rhs[i] -= std::max(solution.slack[i], 0.0);
+    if (data.rowType[i] == 'L') linearised->rhs[i] -= std::min(solution.slack[i], 0.0);
+    if (data.rowType[i] == 'G') linearised->rhs[i] -= std::max(solution.slack[i], 0.0);
   }
-  Solution settled;
+  Solution optimum;
   std::vector<unsigned char> basis;
-  if (solveLinear(model, *straight, NB_METHOD_FREE, watch, settled, basis) != NB_OK ||
-      settled.status != NB_STATUS_OPTIMAL)
+  if (solveLinear(model, *linearised, NB_METHOD_FREE, watch, optimum, basis) != NB_OK ||
+      optimum.status != NB_STATUS_OPTIMAL)
     return;
   Solution moved = solution;
   bool isMoved = false;
   for (int j = 0; j < data.columns; ++j) {
-    if (isCurved[j]) continue;
-    moved.primal[j] = settled.primal[j];
+    if (isNonlinear[j]) continue;
+    moved.primal[j] = optimum.primal[j];
     isMoved |=
         std::abs(moved.primal[j] - solution.primal[j]) > 1e-6 * std::max(1.0, std::abs(moved.primal[j]));
   }

@@ -8,13 +8,13 @@ namespace karst::nimba {
 
 // The interior-point method stops slightly off the active constraints. Solves once more with these as
 // equations, for exact values, and keeps the result if it is the same solution.
-void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-             Solution& solution);
+void solveWithActiveSet(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                        Solution& solution);
 
 // The interior-point method leaves columns without cost somewhere between their limits. Solves the linear
 // program for the columns that occur linearly only, so that they get values at limits, as in a linear model.
-void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,
-                           RunWatch& watch, Solution& solution);
+void reoptimizeLinearColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,
+                             RunWatch& watch, Solution& solution);
 
 // A row that only touches its limit, as X^2 <= 0, is within tolerance far from the only feasible point; moves
 // the solution there, even if the objective gets worse.

@@ -7,17 +7,17 @@ namespace karst::nimba {
 
 namespace {
 
-double meant(const ModelData& data, int column, double value) {
-  const double room = 1e-7 * std::max(1.0, std::abs(value));
+double displayed(const ModelData& data, int column, double value) {
+  const double tolerance = 1e-7 * std::max(1.0, std::abs(value));
   for (const double limit : {data.lower[column], data.upper[column]})
-    if (std::abs(value - limit) <= room) return limit;
+    if (std::abs(value - limit) <= tolerance) return limit;
   if (data.columnType[column] != 'C')
     return std::abs(value - std::round(value)) <= 1e-5 ? std::round(value) : value;
   // A number with five decimals is always near, so the more decimals, the closer the value must be to be
   // rounded to them.
   for (double digits = 1; digits <= 1e5; digits *= 10) {
     const double shown = std::round(value * digits) / digits;
-    if (std::abs(value - shown) <= std::min(room, 0.01 / digits)) return shown;
+    if (std::abs(value - shown) <= std::min(tolerance, 0.01 / digits)) return shown;
   }
   return value;
 }
@@ -25,7 +25,7 @@ double meant(const ModelData& data, int column, double value) {
 }  // namespace
 
 std::vector<double> asRead(const ModelData& data, std::vector<double> values) {
-  for (size_t j = 0; j < values.size(); ++j) values[j] = meant(data, static_cast<int>(j), values[j]);
+  for (size_t j = 0; j < values.size(); ++j) values[j] = displayed(data, static_cast<int>(j), values[j]);
   return values;
 }
 
@@ -83,17 +83,17 @@ bool describePoint(const ModelData& data, ProblemEvaluation& evaluation,
     // slope is infinite.
     const double distance = std::abs(solution.slack[i]) / std::max(1.0, std::abs(data.rhs[i]));
     const double dual = i < static_cast<int>(multipliers.size()) ? -data.sense * multipliers[i] : 0;
-    const bool isTrace =
+    const bool isNegligible =
         data.rowType[i] != 'E' && distance >= 1e-6 && (std::abs(dual) < 1e-5 || distance > 1e-3);
-    solution.dual[i] = isTrace ? 0 : dual;
+    solution.dual[i] = isNegligible ? 0 : dual;
   }
   for (int j = 0; j < data.columns; ++j) solution.reducedCost[j] = data.sense * slopes[j];
   for (size_t k = 0; k < jacobian.size(); ++k)
     solution.reducedCost[evaluation.jacobianPlaces()[k].column] -=
         solution.dual[evaluation.jacobianPlaces()[k].row] * jacobian[k];
   for (int j = 0; j < data.columns; ++j) {
-    const double room = 1e-6 * std::max(1.0, std::abs(x[j]));
-    const bool between = x[j] > data.lower[j] + room && x[j] < data.upper[j] - room;
+    const double tolerance = 1e-6 * std::max(1.0, std::abs(x[j]));
+    const bool between = x[j] > data.lower[j] + tolerance && x[j] < data.upper[j] - tolerance;
     if (between && std::abs(solution.reducedCost[j]) < 1e-5) solution.reducedCost[j] = 0;
   }
   return true;

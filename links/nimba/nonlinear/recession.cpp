@@ -12,17 +12,17 @@ namespace {
 
 // A linear program for recession directions: along them the quadratic terms are constant and the rows stay
 // feasible. Its objective is the gain along them.
-ModelData flatDirections(const ModelData& data) {
-  ModelData flat;
-  flat.sense = data.sense;
-  flat.columns = data.columns;
-  flat.columnType.assign(data.columns, 'C');
-  flat.cost = data.cost;
+ModelData recessionProgram(const ModelData& data) {
+  ModelData program;
+  program.sense = data.sense;
+  program.columns = data.columns;
+  program.columnType.assign(data.columns, 'C');
+  program.cost = data.cost;
   for (int j = 0; j < data.columns; ++j) {
-    flat.lower.push_back(isInfinite(data.lower[j]) ? -1 : 0);
-    flat.upper.push_back(isInfinite(data.upper[j]) ? 1 : 0);
+    program.lower.push_back(isInfinite(data.lower[j]) ? -1 : 0);
+    program.upper.push_back(isInfinite(data.upper[j]) ? 1 : 0);
   }
-  flat.rowType = data.rowType;
+  program.rowType = data.rowType;
 
   // A row for each row of each quadratic matrix, divided by its largest number.
   struct Line {
@@ -33,12 +33,13 @@ ModelData flatDirections(const ModelData& data) {
   for (const QuadraticTerm& term : data.quadratic)
     for (const int column : {term.column1, term.column2}) {
       if (term.coefficient == 0) continue;
-      const auto [line, isNew] = lines.try_emplace({term.row, column}, static_cast<int>(flat.rowType.size()));
-      if (isNew) flat.rowType.push_back('E');
+      const auto [line, isNew] =
+          lines.try_emplace({term.row, column}, static_cast<int>(program.rowType.size()));
+      if (isNew) program.rowType.push_back('E');
       line->second.largest = std::max(line->second.largest, std::abs(term.coefficient));
     }
-  flat.rows = static_cast<int>(flat.rowType.size());
-  flat.rhs.assign(flat.rows, 0);
+  program.rows = static_cast<int>(program.rowType.size());
+  program.rhs.assign(program.rows, 0);
 
   std::vector<std::vector<std::pair<int, double>>> entries(data.columns);
   for (int j = 0; j < data.columns; ++j)
@@ -55,16 +56,16 @@ ModelData flatDirections(const ModelData& data) {
   }
   for (const auto& column : entries) {
     for (const auto& [row, value] : column) {
-      flat.matrix.row.push_back(row);
-      flat.matrix.value.push_back(value);
+      program.matrix.row.push_back(row);
+      program.matrix.value.push_back(value);
     }
-    flat.matrix.start.push_back(static_cast<int>(flat.matrix.row.size()));
+    program.matrix.start.push_back(static_cast<int>(program.matrix.row.size()));
   }
-  return flat;
+  return program;
 }
 
 // Along a direction whose curvature is only nearly 0, the objective has an optimum at huge values.
-bool isFlat(const ModelData& data, const std::vector<double>& direction) {
+bool hasNoCurvature(const ModelData& data, const std::vector<double>& direction) {
   for (size_t i = 0; i < data.quadratic.size();) {
     const int row = data.quadratic[i].row;
     double curvature = 0, size = 0;
@@ -83,7 +84,7 @@ bool isFlat(const ModelData& data, const std::vector<double>& direction) {
 // Whether each of several moves from a feasible point improves the objective, and hardly less than any
 // before.
 template <class Move>
-bool goesOnGrowing(NBmodel& model, const ModelData& data, Solution point, int steps, Move move) {
+bool keepsImproving(NBmodel& model, const ModelData& data, Solution point, int steps, Move move) {
   constexpr double feasible = 1e-6, steady = 0.9;
   const auto holds = [&] {
     point.dual.clear();
@@ -107,15 +108,15 @@ bool goesOnGrowing(NBmodel& model, const ModelData& data, Solution point, int st
 bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution) {
   constexpr int steps = 10;
   constexpr double stretch = 1e9;
-  double farthest = 0;
-  for (const double value : solution.primal) farthest = std::max(farthest, std::abs(value));
-  std::vector<int> far;
+  double largest = 0;
+  for (const double value : solution.primal) largest = std::max(largest, std::abs(value));
+  std::vector<int> huge;
   for (int j = 0; j < data.columns; ++j)
     if (const double value = solution.primal[j];
-        std::abs(value) >= 1e-6 * farthest && isInfinite(value > 0 ? data.upper[j] : data.lower[j]))
-      far.push_back(j);
-  return goesOnGrowing(model, data, solution, steps, [&](std::vector<double>& point) {
-    for (const int j : far) point[j] *= stretch;
+        std::abs(value) >= 1e-6 * largest && isInfinite(value > 0 ? data.upper[j] : data.lower[j]))
+      huge.push_back(j);
+  return keepsImproving(model, data, solution, steps, [&](std::vector<double>& point) {
+    for (const int j : huge) point[j] *= stretch;
   });
 }
 
@@ -124,13 +125,13 @@ bool growsInwards(NBmodel& model, const ModelData& data, const Solution& solutio
   constexpr double near = 1e-4;
   for (const int j : nonlinearColumns(model))
     for (const double limit : {data.lower[j], data.upper[j]}) {
-      const double value = solution.primal[j], room = near * std::max(1.0, std::abs(limit));
-      if (data.lower[j] == data.upper[j] || !(std::abs(value - limit) <= room)) continue;
+      const double value = solution.primal[j], tolerance = near * std::max(1.0, std::abs(limit));
+      if (data.lower[j] == data.upper[j] || !(std::abs(value - limit) <= tolerance)) continue;
       Solution from = solution;
-      double distance = limit == data.lower[j] ? room : -room;
+      double distance = limit == data.lower[j] ? tolerance : -tolerance;
       from.primal[j] = limit + distance;
-      if (goesOnGrowing(model, data, std::move(from), steps,
-                        [&](std::vector<double>& point) { point[j] = limit + (distance /= 10); }))
+      if (keepsImproving(model, data, std::move(from), steps,
+                         [&](std::vector<double>& point) { point[j] = limit + (distance /= 10); }))
         return true;
     }
   return false;
@@ -140,7 +141,7 @@ bool hasRecessionDirection(NBmodel& model, const ModelData& data, RunWatch& watc
   if (model.nonlinear) return false;
   Solution direction;
   std::vector<unsigned char> basis;
-  if (solveLinear(model, flatDirections(data), NB_METHOD_FREE, watch, direction, basis) != NB_OK ||
+  if (solveLinear(model, recessionProgram(data), NB_METHOD_FREE, watch, direction, basis) != NB_OK ||
       direction.status != NB_STATUS_OPTIMAL)
     return false;
   double gain = 0, size = 0;
@@ -148,7 +149,7 @@ bool hasRecessionDirection(NBmodel& model, const ModelData& data, RunWatch& watc
     gain -= data.sense * data.cost[j] * direction.primal[j];
     size += std::abs(data.cost[j] * direction.primal[j]);
   }
-  return gain > 1e-7 * size && isFlat(data, direction.primal);
+  return gain > 1e-7 * size && hasNoCurvature(data, direction.primal);
 }
 
 }  // namespace karst::nimba
