@@ -104,8 +104,9 @@ std::vector<int> partition(const Lists& edges, int nodes, int blocks,
                            EdgeOrder order = EdgeOrder::ShortFirst) {
   std::vector<int> best;
   double bestScore = INFINITY;
-  for (double room : {1.0, 1.2, 1.5, 2.0, 3.0, double(blocks)}) {
-    std::vector<int> found = packedBlocks(edges, nodes, blocks, int(std::ceil(room * nodes / blocks)), order);
+  for (double slack : {1.0, 1.2, 1.5, 2.0, 3.0, double(blocks)}) {
+    std::vector<int> found =
+        packedBlocks(edges, nodes, blocks, int(std::ceil(slack * nodes / blocks)), order);
     std::vector<int> edgeBlocks = sharedBlocks(edges, found), sizes(blocks + 1);
     for (int block : found) ++sizes[block];
     double links = std::count(edgeBlocks.begin(), edgeBlocks.end(), 0);
@@ -143,13 +144,13 @@ std::vector<std::vector<int>> linkedByFamilies(const ModelData& data) {
     const std::string name = rowName(data, i);
     familyOf[i] = families.emplace(name.substr(0, name.find('(')), int(families.size())).first->second;
   }
-  std::vector<std::vector<int>> ways;
-  if (families.size() < 2 || families.size() > mostFamilies) return ways;
+  std::vector<std::vector<int>> partitions;
+  if (families.size() < 2 || families.size() > mostFamilies) return partitions;
   for (int family = 0; family < int(families.size()); ++family) {
-    std::vector<int>& blockOf = ways.emplace_back(data.rows);
+    std::vector<int>& blockOf = partitions.emplace_back(data.rows);
     for (int i = 0; i < data.rows; ++i) blockOf[i] = familyOf[i] != family;
   }
-  return ways;
+  return partitions;
 }
 
 }  // namespace
@@ -183,17 +184,18 @@ BlockStructure findBlocks(const NBmodel& model, int wanted) {
 }
 
 std::vector<std::vector<int>> waysToDivide(const NBmodel& model, const BlockStructure& found) {
-  std::vector<std::vector<int>> ways{found.rows};
+  std::vector<std::vector<int>> partitions{found.rows};
   if (found.type == ROW_NAMES) {
-    for (std::vector<int>& way : linkedByFamilies(model.data)) ways.push_back(std::move(way));
+    for (std::vector<int>& partition : linkedByFamilies(model.data))
+      partitions.push_back(std::move(partition));
   } else if (found.type == LINKING_ROWS || found.type == LINKING_COLUMNS) {
     const Lists rows = columnsOfRows(model);
     for (const EdgeOrder order : {EdgeOrder::LongFirst, EdgeOrder::ShortFirst}) {
       const std::vector<int> columns = partition(rows, model.data.columns, found.blocks - 1, order);
-      if (!columns.empty()) ways.push_back(sharedBlocks(rows, columns));
+      if (!columns.empty()) partitions.push_back(sharedBlocks(rows, columns));
     }
   }
-  return ways;
+  return partitions;
 }
 
 }  // namespace karst::nimba

@@ -12,11 +12,11 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int MOST_COLUMNS = 1500;  // their products are kept in a full matrix
-constexpr int PATIENCE = 500;       // steps without improvement, before some binaries are flipped at random
+constexpr int MOST_COLUMNS = 1500;      // their products are kept in a full matrix
+constexpr int MOST_WITHOUT_GAIN = 500;  // steps, before some binaries are flipped at random
 constexpr double NOTHING = 1e-9;
 
-bool isDecision(const ModelData& data, int column) {
+bool isBinaryColumn(const ModelData& data, int column) {
   return data.columnType[column] != 'C' && data.lower[column] >= 0 && data.upper[column] <= 1;
 }
 
@@ -30,10 +30,10 @@ class TabuSearch {
         rowsOf_(columns_),
         slope_(data.cost),
         isOn_(columns_),
-        mayTurn_(columns_),
+        canFlip_(columns_),
         used_(data.rows),
         change_(data.rows),
-        freeFrom_(columns_) {
+        tabuUntil_(columns_) {
     for (double& slope : slope_) slope *= data.sense;
     for (const QuadraticTerm& term : data.quadratic)
       if (const double cost = data.sense * term.coefficient; term.column1 == term.column2)
@@ -44,31 +44,31 @@ class TabuSearch {
       for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
         if (data.matrix.value[k] != 0) rowsOf_[j].push_back({data.matrix.row[k], data.matrix.value[k]});
       std::ranges::sort(rowsOf_[j], {}, &LinearTerm::column);
-      if (rowsOf_[j].size() > 1) atCrossing_[{rowsOf_[j][0].column, rowsOf_[j][1].column}] = j;
+      if (rowsOf_[j].size() > 1) columnInRows_[{rowsOf_[j][0].column, rowsOf_[j][1].column}] = j;
     }
-    for (int i = 0; i < data.rows; ++i) broken_ += missedBy(i, 0);
-    for (int j = 0; j < columns_; ++j) mayTurn_[j] = isDecision(data, j) && data.lower[j] < data.upper[j];
+    for (int i = 0; i < data.rows; ++i) violation_ += violationIn(i, 0);
+    for (int j = 0; j < columns_; ++j) canFlip_[j] = isBinaryColumn(data, j) && data.lower[j] < data.upper[j];
   }
 
   std::vector<double> run(const std::vector<double>& start) {
     for (int j = 0; j < columns_; ++j)
-      if (mayTurn_[j] ? static_cast<size_t>(j) < start.size() && start[j] > 0.5 : data_.lower[j] > 0.5)
-        turn(j);
-    keepBest();
+      if (canFlip_[j] ? static_cast<size_t>(j) < start.size() && start[j] > 0.5 : data_.lower[j] > 0.5)
+        flip(j);
+    updateIncumbent();
     for (int lastGain = 0; !watch_.shallStop(); ++step_) {
-      best_ = {};
-      tryAll();
-      if (best_.count == 0 || step_ - lastGain > PATIENCE) {
-        scatter();
+      bestMove_ = {};
+      evaluateMoves();
+      if (bestMove_.count == 0 || step_ - lastGain > MOST_WITHOUT_GAIN) {
+        perturb();
         lastGain = step_;
       }
-      for (const int column : best_.columns()) {
-        turn(column);
-        freeFrom_[column] = step_ + 3 + static_cast<int>(random_() % (4 + columns_ / 16));
+      for (const int column : bestMove_.columns()) {
+        flip(column);
+        tabuUntil_[column] = step_ + 3 + static_cast<int>(random_() % (4 + columns_ / 16));
       }
-      if (keepBest()) lastGain = step_;
+      if (updateIncumbent()) lastGain = step_;
     }
-    return found_;
+    return incumbent_;
   }
 
  private:
@@ -76,40 +76,40 @@ class TabuSearch {
   struct Move {
     int count = 0;
     std::array<int, 4> places{};
-    double broken = NB_INFINITY, cost = NB_INFINITY;  // change of violation and cost
+    double violation = NB_INFINITY, cost = NB_INFINITY;  // change of violation and cost
     std::span<const int> columns() const { return {places.data(), static_cast<size_t>(count)}; }
   };
 
   double& product(int a, int b) { return product_[static_cast<size_t>(a) * columns_ + b]; }
   double sign(int column) const { return isOn_[column] ? -1 : 1; }
 
-  double missedBy(int row, double used) const {
+  double violationIn(int row, double used) const {
     const double over = used - data_.rhs[row];
-    const double missed = data_.rowType[row] == 'L'   ? over
-                          : data_.rowType[row] == 'G' ? -over
-                                                      : std::abs(over);
-    return missed > NOTHING * std::max(1.0, std::abs(data_.rhs[row])) ? missed : 0;
+    const double violation = data_.rowType[row] == 'L'   ? over
+                             : data_.rowType[row] == 'G' ? -over
+                                                         : std::abs(over);
+    return violation > NOTHING * std::max(1.0, std::abs(data_.rhs[row])) ? violation : 0;
   }
 
-  void turn(int column) {
-    const double way = sign(column);
-    cost_ += way * slope_[column];
+  void flip(int column) {
+    const double direction = sign(column);
+    cost_ += direction * slope_[column];
     for (const auto& [row, coefficient] : rowsOf_[column]) {
-      broken_ -= missedBy(row, used_[row]);
-      used_[row] += way * coefficient;
-      broken_ += missedBy(row, used_[row]);
+      violation_ -= violationIn(row, used_[row]);
+      used_[row] += direction * coefficient;
+      violation_ += violationIn(row, used_[row]);
     }
     isOn_[column] = !isOn_[column];
-    for (int j = 0; j < columns_; ++j) slope_[j] += way * product(column, j);
+    for (int j = 0; j < columns_; ++j) slope_[j] += direction * product(column, j);
   }
 
   void consider(std::initializer_list<int> columns) {
     countWork(5e-8);
-    Move move{.broken = 0, .cost = 0};
-    bool isFree = true;
+    Move move{.violation = 0, .cost = 0};
+    bool isAllowed = true;
     for (const int column : columns) {
-      if (!mayTurn_[column]) return;
-      isFree &= freeFrom_[column] <= step_;
+      if (!canFlip_[column]) return;
+      isAllowed &= tabuUntil_[column] <= step_;
       move.cost += sign(column) * slope_[column];
       for (const int other : move.columns()) move.cost += sign(column) * sign(other) * product(column, other);
       move.places[move.count++] = column;
@@ -119,15 +119,18 @@ class TabuSearch {
     for (const int column : columns)
       for (const LinearTerm& term : rowsOf_[column])
         if (const double change = std::exchange(change_[term.column], 0); change != 0)
-          move.broken +=
-              missedBy(term.column, used_[term.column] + change) - missedBy(term.column, used_[term.column]);
-    if (std::abs(move.broken) < NOTHING) move.broken = 0;
-    const bool isRecord = broken_ + move.broken < NOTHING && cost_ + move.cost < leastCost_ - NOTHING;
-    if (!isFree && !isRecord) return;
-    if (move.broken != best_.broken ? move.broken < best_.broken : move.cost < best_.cost) best_ = move;
+          move.violation += violationIn(term.column, used_[term.column] + change) -
+                            violationIn(term.column, used_[term.column]);
+    if (std::abs(move.violation) < NOTHING) move.violation = 0;
+    const bool isImprovement =
+        violation_ + move.violation < NOTHING && cost_ + move.cost < leastCost_ - NOTHING;
+    if (!isAllowed && !isImprovement) return;
+    if (move.violation != bestMove_.violation ? move.violation < bestMove_.violation
+                                              : move.cost < bestMove_.cost)
+      bestMove_ = move;
   }
 
-  void tryAll() {
+  void evaluateMoves() {
     on_.clear();
     for (int j = 0; j < columns_; ++j) {
       consider({j});
@@ -138,30 +141,30 @@ class TabuSearch {
         if (!isOn_[b]) consider({a, b});
     for (const int a : on_)
       for (const int b : on_)
-        if (a < b) crossOver(a, b);
+        if (a < b) swapJobs(a, b);
   }
 
   // Swaps the places of two jobs in an assignment.
-  void crossOver(int a, int b) {
+  void swapJobs(int a, int b) {
     if (rowsOf_[a].size() < 2 || rowsOf_[b].size() < 2) return;
-    const auto c = atCrossing_.find({rowsOf_[a][0].column, rowsOf_[b][1].column}),
-               d = atCrossing_.find({rowsOf_[b][0].column, rowsOf_[a][1].column});
-    if (c != atCrossing_.end() && d != atCrossing_.end() && !isOn_[c->second] && !isOn_[d->second])
+    const auto c = columnInRows_.find({rowsOf_[a][0].column, rowsOf_[b][1].column}),
+               d = columnInRows_.find({rowsOf_[b][0].column, rowsOf_[a][1].column});
+    if (c != columnInRows_.end() && d != columnInRows_.end() && !isOn_[c->second] && !isOn_[d->second])
       consider({a, b, c->second, d->second});
   }
 
-  void scatter() {
+  void perturb() {
     for (int i = 0; i < 3 + columns_ / 20; ++i) {
       const int column = static_cast<int>(random_() % columns_);
-      if (mayTurn_[column]) turn(column);
+      if (canFlip_[column]) flip(column);
     }
-    best_ = {};
+    bestMove_ = {};
   }
 
-  bool keepBest() {
-    if (broken_ > NOTHING || cost_ >= leastCost_ - NOTHING) return false;
+  bool updateIncumbent() {
+    if (violation_ > NOTHING || cost_ >= leastCost_ - NOTHING) return false;
     leastCost_ = cost_;
-    found_.assign(isOn_.begin(), isOn_.end());  // idle columns find their own values
+    incumbent_.assign(isOn_.begin(), isOn_.end());  // idle columns find their own values
     return true;
   }
 
@@ -169,16 +172,16 @@ class TabuSearch {
   RunWatch& watch_;
   const int columns_;
   std::vector<double> product_;
-  std::vector<std::vector<LinearTerm>> rowsOf_;    // by column: rows and coefficients
-  std::map<std::pair<int, int>, int> atCrossing_;  // the column in two rows
-  std::vector<double> slope_;                      // what a binary costs, given the others
-  std::vector<char> isOn_, mayTurn_;
+  std::vector<std::vector<LinearTerm>> rowsOf_;      // by column: rows and coefficients
+  std::map<std::pair<int, int>, int> columnInRows_;  // the column in two rows
+  std::vector<double> slope_;                        // what a binary costs, given the others
+  std::vector<char> isOn_, canFlip_;
   std::vector<double> used_, change_;  // by row
-  std::vector<int> freeFrom_, on_;
-  std::vector<double> found_;
-  double cost_ = 0, broken_ = 0, leastCost_ = NB_INFINITY;
+  std::vector<int> tabuUntil_, on_;
+  std::vector<double> incumbent_;
+  double cost_ = 0, violation_ = 0, leastCost_ = NB_INFINITY;
   int step_ = 0;
-  Move best_;
+  Move bestMove_;
   std::mt19937 random_{1};
 };
 
@@ -188,14 +191,15 @@ bool canExchange(const ModelData& data) {
   if (data.columns > MOST_COLUMNS || !data.sets.empty() || !data.semiContinuous.empty() ||
       !data.allDifferent.empty())
     return false;
-  std::vector<bool> isCurved(data.columns);
+  std::vector<bool> isQuadratic(data.columns);
   for (const QuadraticTerm& term : data.quadratic) {
     if (term.row >= 0) return false;
-    isCurved[term.column1] = isCurved[term.column2] = true;
+    isQuadratic[term.column1] = isQuadratic[term.column2] = true;
   }
   for (int j = 0; j < data.columns; ++j) {
-    const bool isIdle = !isCurved[j] && data.cost[j] == 0 && data.matrix.start[j] == data.matrix.start[j + 1];
-    if (!isIdle && !isDecision(data, j)) return false;
+    const bool isIdle =
+        !isQuadratic[j] && data.cost[j] == 0 && data.matrix.start[j] == data.matrix.start[j + 1];
+    if (!isIdle && !isBinaryColumn(data, j)) return false;
   }
   return true;
 }
