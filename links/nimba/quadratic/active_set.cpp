@@ -8,7 +8,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double BROKEN = 1e-7;      // relative to a row's limit
+constexpr double VIOLATED = 1e-7;    // relative to a row's limit
 constexpr double ROUNDING = 1e-10;   // relative to the terms of a sum
 constexpr double DEPENDENT = 1e-22;  // relative to the length of the constraint
 constexpr int MOST_STEPS = 10000;
@@ -24,7 +24,7 @@ ActiveSet::ActiveSet(const QuadraticProblem& problem, std::vector<double> lower,
       value_(problem.least),
       basis_(problem.root),
       triangle_(static_cast<size_t>(columns_) * columns_),
-      isBinding_(2 * columns_ + problem.rows.size()) {}
+      isActive_(2 * columns_ + problem.rows.size()) {}
 
 // Rounding errors of large terms count as 0.
 double ActiveSet::slackOf(int constraint) const {
@@ -63,10 +63,10 @@ void ActiveSet::rotate(int constraint, std::vector<double>& rotated) const {
   }
 }
 
-int ActiveSet::mostBroken() const {
+int ActiveSet::mostViolated() const {
   const int constraints = 2 * columns_ + static_cast<int>(problem_->rows.size());
   int worst = -1;
-  double most = BROKEN;
+  double most = VIOLATED;
   for (int i = 0; i < constraints; ++i) {
     // The unconstrained minimum may have huge values; bounds lead back exactly, so they come before rows.
     if (i == 2 * columns_ && worst >= 0) return worst;
@@ -74,10 +74,10 @@ int ActiveSet::mostBroken() const {
                          : i < 2 * columns_ ? upper_[i - columns_]
                                             : problem_->rows[i - 2 * columns_].limit;
     if (isInfinite(limit)) continue;
-    if (isBinding_[i]) continue;  // violated by rounding errors only
-    const double broken = -slackOf(i) / (i < 2 * columns_ ? 1 : std::max(1.0, std::abs(limit)));
-    if (broken <= most) continue;
-    most = broken;
+    if (isActive_[i]) continue;  // violated by rounding errors only
+    const double violated = -slackOf(i) / (i < 2 * columns_ ? 1 : std::max(1.0, std::abs(limit)));
+    if (violated <= most) continue;
+    most = violated;
     worst = i;
   }
   return worst;
@@ -85,7 +85,7 @@ int ActiveSet::mostBroken() const {
 
 // Farkas' lemma: whether the constraint and the binding ones, weighted so that they cancel out, ask for more
 // than the bounds allow.
-bool ActiveSet::contradicts(int constraint, const std::vector<double>& priceWay) const {
+bool ActiveSet::provesInfeasibility(int constraint, const std::vector<double>& dualStep) const {
   std::vector<double> sums(columns_), sizes(columns_);
   double wanted = 0, size = 0;
   const auto add = [&](int which, double weight) {
@@ -99,7 +99,7 @@ bool ActiveSet::contradicts(int constraint, const std::vector<double>& priceWay)
     }
   };
   add(constraint, 1);
-  for (size_t k = 0; k < binding_.size(); ++k) add(binding_[k], -priceWay[k]);
+  for (size_t k = 0; k < active_.size(); ++k) add(active_[k], -dualStep[k]);
   for (int j = 0; j < columns_; ++j) {
     const double bound = sums[j] > 0 ? upper_[j] : lower_[j];
     if (std::abs(sums[j]) <= ROUNDING * sizes[j]) continue;
@@ -111,57 +111,57 @@ bool ActiveSet::contradicts(int constraint, const std::vector<double>& priceWay)
 }
 
 ActiveSet::End ActiveSet::solve(double cutoff) {
-  std::vector<double> rotated, way(columns_), priceWay;
+  std::vector<double> rotated, primalStep(columns_), dualStep;
   for (int steps = 0; value_ < cutoff; ++steps) {
-    const int broken = mostBroken();
-    if (broken < 0) return End::Optimal;
-    double price = 0;
+    const int violated = mostViolated();
+    if (violated < 0) return End::Optimal;
+    double dual = 0;
     for (;; ++steps) {
       if (steps > MOST_STEPS) return End::Lost;
-      const int bound = static_cast<int>(binding_.size());
-      rotate(broken, rotated);
+      const int bound = static_cast<int>(active_.size());
+      rotate(violated, rotated);
       double free = 0, length = 0;
       for (int k = 0; k < columns_; ++k) {
         length += rotated[k] * rotated[k];
         if (k >= bound) free += rotated[k] * rotated[k];
       }
       const bool canMove = free > DEPENDENT * length;
-      priceWay.assign(rotated.begin(), rotated.begin() + bound);
+      dualStep.assign(rotated.begin(), rotated.begin() + bound);
       for (int k = bound - 1; k >= 0; --k) {
-        priceWay[k] /= triangle(k, k);
-        for (int i = 0; i < k; ++i) priceWay[i] -= triangle(i, k) * priceWay[k];
+        dualStep[k] /= triangle(k, k);
+        for (int i = 0; i < k; ++i) dualStep[i] -= triangle(i, k) * dualStep[k];
       }
       // Ratio test: how far until a dual falls to 0?
       double most = INFINITY;
       int leaving = -1;
       for (int k = 0; k < bound; ++k)
-        if (priceWay[k] > 1e-12 && prices_[k] / priceWay[k] < most) {
-          most = prices_[k] / priceWay[k];
+        if (dualStep[k] > 1e-12 && duals_[k] / dualStep[k] < most) {
+          most = duals_[k] / dualStep[k];
           leaving = k;
         }
-      const double full = canMove ? -slackOf(broken) / free : INFINITY;
+      const double full = canMove ? -slackOf(violated) / free : INFINITY;
       const double step = std::min(most, full);
-      if (std::isinf(step)) return contradicts(broken, priceWay) ? End::Infeasible : End::Lost;
+      if (std::isinf(step)) return provesInfeasibility(violated, dualStep) ? End::Infeasible : End::Lost;
       if (canMove) {
-        std::fill(way.begin(), way.end(), 0.0);
+        std::fill(primalStep.begin(), primalStep.end(), 0.0);
         for (int k = bound; k < columns_; ++k) {
           const double* direction = basis_.data() + static_cast<size_t>(k) * columns_;
-          for (int j = 0; j < columns_; ++j) way[j] += rotated[k] * direction[j];
+          for (int j = 0; j < columns_; ++j) primalStep[j] += rotated[k] * direction[j];
         }
         for (int j = 0; j < columns_; ++j)
-          if (!isBinding_[j] && !isBinding_[columns_ + j]) x_[j] += step * way[j];
-        value_ += step * free * (step / 2 + price);
+          if (!isActive_[j] && !isActive_[columns_ + j]) x_[j] += step * primalStep[j];
+        value_ += step * free * (step / 2 + dual);
       }
       // A dual that rounding leaves below 0 would turn the next step round.
-      for (int k = 0; k < bound; ++k) prices_[k] = std::max(prices_[k] - step * priceWay[k], 0.0);
-      price += step;
+      for (int k = 0; k < bound; ++k) duals_[k] = std::max(duals_[k] - step * dualStep[k], 0.0);
+      dual += step;
       if (step == full) {
-        if (!bind(broken, rotated, price)) return End::Lost;
-        if (broken < 2 * columns_)  // exactly, since a long step leaves rounding errors
-          x_[broken % columns_] = broken < columns_ ? lower_[broken] : upper_[broken - columns_];
+        if (!activate(violated, rotated, dual)) return End::Lost;
+        if (violated < 2 * columns_)  // exactly, since a long step leaves rounding errors
+          x_[violated % columns_] = violated < columns_ ? lower_[violated] : upper_[violated - columns_];
         break;
       }
-      release(leaving);
+      deactivate(leaving);
       if (value_ >= cutoff) return End::TooHigh;
     }
   }
@@ -169,8 +169,8 @@ ActiveSet::End ActiveSet::solve(double cutoff) {
 }
 
 // Givens rotations of the free directions, so that only the first of them leaves the new constraint.
-bool ActiveSet::bind(int constraint, const std::vector<double>& rotated, double price) {
-  const int place = static_cast<int>(binding_.size());
+bool ActiveSet::activate(int constraint, const std::vector<double>& rotated, double dual) {
+  const int place = static_cast<int>(active_.size());
   std::vector<double> column = rotated;
   for (int k = columns_ - 1; k > place; --k) {
     const double length = std::hypot(column[k - 1], column[k]);
@@ -188,17 +188,17 @@ bool ActiveSet::bind(int constraint, const std::vector<double>& rotated, double 
   }
   if (place >= columns_ || column[place] == 0) return false;
   for (int k = 0; k <= place; ++k) triangle(k, place) = column[k];
-  binding_.push_back(constraint);
-  isBinding_[constraint] = true;
-  prices_.push_back(price);
+  active_.push_back(constraint);
+  isActive_[constraint] = true;
+  duals_.push_back(dual);
   return true;
 }
 
-void ActiveSet::release(int place) {
-  const int bound = static_cast<int>(binding_.size());
-  isBinding_[binding_[place]] = false;
-  binding_.erase(binding_.begin() + place);
-  prices_.erase(prices_.begin() + place);
+void ActiveSet::deactivate(int place) {
+  const int bound = static_cast<int>(active_.size());
+  isActive_[active_[place]] = false;
+  active_.erase(active_.begin() + place);
+  duals_.erase(duals_.begin() + place);
   for (int k = place; k + 1 < bound; ++k) {
     for (int i = 0; i <= k + 1; ++i) triangle(i, k) = triangle(i, k + 1);
     const double length = std::hypot(triangle(k, k), triangle(k + 1, k));
@@ -223,7 +223,7 @@ void ActiveSet::release(int place) {
 
 double ActiveSet::stiffness(int column) const {
   double free = 0;
-  for (int k = static_cast<int>(binding_.size()); k < columns_; ++k) {
+  for (int k = static_cast<int>(active_.size()); k < columns_; ++k) {
     const double part = basis_[static_cast<size_t>(k) * columns_ + column];
     free += part * part;
   }

@@ -50,10 +50,10 @@ class ActiveSet {
   // Constraints by number: lower bounds, upper bounds, rows.
   double slackOf(int constraint) const;
   void rotate(int constraint, std::vector<double>& rotated) const;
-  int mostBroken() const;
-  bool contradicts(int constraint, const std::vector<double>& priceWay) const;
-  bool bind(int constraint, const std::vector<double>& rotated, double price);
-  void release(int place);
+  int mostViolated() const;
+  bool provesInfeasibility(int constraint, const std::vector<double>& dualStep) const;
+  bool activate(int constraint, const std::vector<double>& rotated, double dual);
+  void deactivate(int place);
   double& triangle(int row, int column) { return triangle_[static_cast<size_t>(column) * columns_ + row]; }
 
   const QuadraticProblem* problem_;
@@ -62,9 +62,9 @@ class ActiveSet {
   double value_;
   std::vector<double> basis_;     // by columns; those behind the binding constraints are free directions
   std::vector<double> triangle_;  // binding constraints in terms of the basis
-  std::vector<int> binding_;
-  std::vector<bool> isBinding_;
-  std::vector<double> prices_;
+  std::vector<int> active_;
+  std::vector<bool> isActive_;
+  std::vector<double> duals_;
 };
 
 }  // namespace karst::nimba

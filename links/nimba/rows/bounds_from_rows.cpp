@@ -10,7 +10,7 @@ constexpr int MOST_PASSES = 5;
 constexpr double ROUNDING = 1e-9, CONTRADICTION = 1e-6;
 
 // The least value that a row's terms can add up to; infinite ones are counted apart.
-struct Least {
+struct LeastActivity {
   double sum = 0, size = 1;
   int infinite = 0;
 
@@ -36,7 +36,7 @@ class RowSide {
     forEachTerm([&](int row, int, double, double term) { least_[row].add(term); });
   }
 
-  bool narrow(const std::vector<bool>& linearRows) {
+  bool tighten(const std::vector<bool>& linearRows) {
     const char otherSide = sign_ > 0 ? 'G' : 'L';
     bool possible = true;
     for (int i = 0; i < data_.rows; ++i)
@@ -47,8 +47,8 @@ class RowSide {
       const double others = least_[row].without(term);
       if (isInfinite(others)) return;
       const double limit = (sign_ * data_.rhs[row] - others) / coefficient;
-      const double room = ROUNDING * sizeOf(row) / std::abs(coefficient);
-      possible &= move(column, coefficient > 0 ? 1 : -1, limit, room);
+      const double tolerance = ROUNDING * sizeOf(row) / std::abs(coefficient);
+      possible &= move(column, coefficient > 0 ? 1 : -1, limit, tolerance);
     });
     return possible;
   }
@@ -73,21 +73,21 @@ class RowSide {
   }
 
   // Moves an upper bound (side 1), or a lower one (-1): the upper bound of the column's negative.
-  bool move(int column, double side, double limit, double room) {
+  bool move(int column, double side, double limit, double tolerance) {
     double& bound = side > 0 ? data_.upper[column] : data_.lower[column];
     const double other = side * (side > 0 ? data_.lower[column] : data_.upper[column]);
     limit *= side;
-    if (data_.columnType[column] != 'C') limit = std::floor(limit + std::max(room, CONTRADICTION));
-    if (limit >= side * bound - room) return true;
+    if (data_.columnType[column] != 'C') limit = std::floor(limit + std::max(tolerance, CONTRADICTION));
+    if (limit >= side * bound - tolerance) return true;
     const double size = std::max(1.0, std::abs(limit));
     changed |= side * bound - limit > 1e-3 * size;
     bound = side * std::max(limit, other);
-    return limit >= other - CONTRADICTION * size - room;
+    return limit >= other - CONTRADICTION * size - tolerance;
   }
 
   ModelData& data_;
   double sign_;
-  std::vector<Least> least_;
+  std::vector<LeastActivity> least_;
 };
 
 }  // namespace
@@ -105,7 +105,7 @@ bool narrowBounds(ModelData& data, const std::vector<bool>& linearRows) {
     changed = false;
     for (const double sign : {1.0, -1.0}) {
       RowSide side(data, sign);
-      if (!side.narrow(linearRows)) return false;
+      if (!side.tighten(linearRows)) return false;
       changed |= side.changed;
     }
   }
