@@ -91,7 +91,7 @@ bool Incumbent::describe(Solution& point) {
     for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
       rows[data.matrix.row[k]] += data.matrix.value[k] * point.primal[j];
   }
-  measureMisses(data, rows, point);
+  measureViolations(data, rows, point);
   return true;
 }
 

@@ -65,7 +65,7 @@ template <class Solver>
 int guarded(NBmodel* model, int* status, Solver solver) {
   if (!model) return NB_ERR_ARGUMENT;
   if (model->solution.status == NB_STATUS_UNLOADED) return NB_ERR_EMPTY_MODEL;
-  if (!hasBearableCoefficients(model->data)) return NB_ERR_COEFFICIENT;
+  if (!hasUsableCoefficients(model->data)) return NB_ERR_COEFFICIENT;
   int result;
   try {
     claimAlgebraMemory();
@@ -108,7 +108,7 @@ bool isLinearized(const NBmodel& model) {
 int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
   constexpr double briefly = 2;  // seconds
   Solution known;
-  if (!canTryEverything(model) && lookGlobally(model, briefly, watch, known)) {
+  if (!canTryEverything(model) && searchGloballyBriefly(model, briefly, watch, known)) {
     model.solution = std::move(known);
     return NB_OK;
   }
@@ -173,7 +173,7 @@ int searchCurved(NBmodel& model, RunWatch& watch) {
     return result;
   Solution known = solution;
   if (isLost) known.primal.clear();
-  if (lookGlobally(model, isLost ? longer : briefly, watch, known) || !known.primal.empty())
+  if (searchGloballyBriefly(model, isLost ? longer : briefly, watch, known) || !known.primal.empty())
     solution = std::move(known);
   return watch.reason();
 }
@@ -437,7 +437,7 @@ int searchBlocks(NBmodel& model, int wanted) {
     model.solution = {};
     return NB_OK;
   }
-  const std::vector<std::vector<int>> ways = waysToDivide(model, found);
+  const std::vector<std::vector<int>> ways = candidatePartitions(model, found);
   if (found.blocks > 0) model.data.blocks = std::move(found);
   const int result = solveByBlocks(model, ways, watch, model.solution);
   reportEnd(model, watch);

@@ -377,7 +377,7 @@ TEST(Global, SearchesThatGetNowhereEndSoon) {
   };
   for (const auto& [name, objective, bound, ends] : cases) {
     SCOPED_TRACE(name);
-    Patience patience(allowed);
+    StallLimit patience(allowed);
     EXPECT_FALSE(patience.isOver(0.1, 10, -1e30));
     EXPECT_FALSE(patience.isOver(0.9, objective, bound));
     EXPECT_FALSE(patience.isOver(std::min(ends, 100.0) - 0.01, objective, bound));

@@ -81,7 +81,7 @@ TEST_F(Orderings, OneWayToDivideKeepsEachAgentApart) {
   for (const int method : {1, 2, 4}) {
     SCOPED_TRACE(method);
     ASSERT_EQ(0, NBsetModelIntParameter(model_, 8016, method));
-    const auto ways = karst::nimba::waysToDivide(*model_, karst::nimba::findBlocks(*model_, agents));
+    const auto ways = karst::nimba::candidatePartitions(*model_, karst::nimba::findBlocks(*model_, agents));
     EXPECT_TRUE(std::ranges::any_of(ways, [&](const std::vector<int>& way) {
       const karst::nimba::BlockSplit split = karst::nimba::splitByRows(model_->data, way);
       return split.blocks.size() == agents && split.linkingRows.size() == jobs;

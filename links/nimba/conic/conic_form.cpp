@@ -420,7 +420,7 @@ double ConicForm::missingBy(const ConePoint& point) const {
   return most;
 }
 
-void ConicForm::takePrices(const ConePoint& point, Solution& solution) const {
+void ConicForm::readDuals(const ConePoint& point, Solution& solution) const {
   solution.dual.assign(data_.rows, 0);
   solution.reducedCost.assign(data_.columns, 0);
   const auto add = [&](int owner, double dual) {

@@ -20,7 +20,7 @@ class ConicForm {
   // False where a limit that was left out may matter.
   bool keepsFarLimits(const ConePoint& point) const;
   // Duals and reduced costs in the problem's own terms.
-  void takePrices(const ConePoint& point, Solution& solution) const;
+  void readDuals(const ConePoint& point, Solution& solution) const;
   // By how much the values violate the rows with the point's slacks, which are in the cones.
   double missingBy(const ConePoint& point) const;
 

@@ -92,8 +92,8 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
   solution.primal = point.values;
   if (mirrored) mirrored->completeValues(solution.primal);
   describePoint(model, given, solution);
-  form->takePrices(point, solution);
-  if (mirrored) mirrored->completePrices(given, solution);
+  form->readDuals(point, solution);
+  if (mirrored) mirrored->completeDuals(given, solution);
   solution.infeasibility = std::max(solution.infeasibility, form->missingBy(point));
   solution.bound = data.sense * point.bound + data.constant;
   if (solution.status != NB_STATUS_UNBOUNDED)

@@ -104,7 +104,7 @@ void MirroredColumns::completeValues(std::vector<double>& values) const {
   for (const auto& [row, kept, gone] : pairs) values[gone] = values[kept];
 }
 
-void MirroredColumns::completePrices(const ModelData& given, Solution& solution) const {
+void MirroredColumns::completeDuals(const ModelData& given, Solution& solution) const {
   std::vector<double> left = given.cost;
   for (const auto& [row, column1, column2, coefficient] : given.quadratic) {
     const double worth = coefficient * (row < 0 ? 1 : -solution.dual[row]);

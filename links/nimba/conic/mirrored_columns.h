@@ -20,7 +20,7 @@ struct MirroredColumns {
 
   void completeValues(std::vector<double>& values) const;
   // Duals of the pairs' rows: those with which the columns that are gone have reduced costs of 0.
-  void completePrices(const ModelData& given, Solution& solution) const;
+  void completeDuals(const ModelData& given, Solution& solution) const;
 };
 
 }  // namespace karst::nimba

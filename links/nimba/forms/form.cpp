@@ -15,7 +15,7 @@ bool Form::load(bool fromCode) {
   const bool isLoaded = finishLoad(model, fromCode) == NB_OK;
   model.callback = callback;
   model.excluded = std::move(excluded);
-  return isLoaded && hasBearableCoefficients(model.data);
+  return isLoaded && hasUsableCoefficients(model.data);
 }
 
 void settleEquations(NBmodel& model, const std::vector<int>& equations, Solution& point) {

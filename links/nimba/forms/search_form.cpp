@@ -19,7 +19,7 @@ bool limitsAbove(char rowType, double coefficient) {
 }  // namespace
 
 SearchForm::SearchForm(const ModelData& problem) : data_(problem), unit_(problem.columns, 1) {
-  setFillersAside();
+  removeUnlockedColumns();
   countInFractions();
 }
 
@@ -51,7 +51,7 @@ void SearchForm::restore(std::vector<double>& values) const {
 // The MIP solver's preprocessing drops the rows that such a column can always satisfy, and later gives it any
 // feasible value, also a fractional one; so column and rows are removed here and `restore` computes the
 // value.
-void SearchForm::setFillersAside() {
+void SearchForm::removeUnlockedColumns() {
   const SparseMatrix& matrix = data_.matrix;
   std::vector<int> above(data_.columns), below(data_.columns);  // rows that limit the column
   const auto count = [&](int row, int column, double coefficient, int change) {

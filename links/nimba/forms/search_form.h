@@ -29,7 +29,7 @@ class SearchForm {
     std::vector<Row> rows;
   };
 
-  void setFillersAside();
+  void removeUnlockedColumns();
   void countInFractions();
 
   ModelData data_;

@@ -34,7 +34,7 @@ void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
 bool isEndless(NBmodel& model, const Solution& solution) {
   ModelData region = model.data;
   keepDefined(model, region);  // there are poles at the edge of it
-  return growsOutwards(model, region, solution) || growsInwards(model, region, solution);
+  return improvesAtHugeValues(model, region, solution) || improvesAtPole(model, region, solution);
 }
 
 int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatch& watch, Solution& solution,
@@ -42,7 +42,7 @@ int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatc
   BestSolution best(model, data, form);
   model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
   model.progress.bound = -model.progress.best;
-  // An incumbent saves many nodes; if finding one takes long, SolutionScout goes on during the search.
+  // An incumbent saves many nodes; if finding one takes long, LocalSearchHeuristic goes on during the search.
   RunWatch brief(model, watch, 1);
   const std::vector<double> start = startingPoint(data);
   const bool startsAtOptimum = patience < NB_INFINITY && best.offer(start);
@@ -52,7 +52,7 @@ int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatc
     return watch.reason();
   }
   const double firstObjective = best.objective();
-  SpatialResult result = searchSpatially(model, data, form, best, watch, Patience(patience));
+  SpatialResult result = searchSpatially(model, data, form, best, watch, StallLimit(patience));
   if (!form.isComplete) result.finished = false, result.bound = -UNLIMITED;
   const int stopped = watch.reason();
   const bool found = std::isfinite(best.objective());
@@ -69,7 +69,7 @@ int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatc
                              : stopped       ? NB_STATUS_FEASIBLE
                                              : NB_STATUS_LOCAL_OPTIMAL)
                           : (result.finished ? NB_STATUS_INFEASIBLE : NB_STATUS_UNKNOWN);
-  if (found && ((best.objective() < -BEYOND_ALL_VALUES && hasOpenEnd(model, data)) ||
+  if (found && ((best.objective() < -BEYOND_ALL_VALUES && mayBeUnbounded(model, data)) ||
                 (!result.finished && isEndless(model, solution))))
     solution.status = NB_STATUS_UNBOUNDED;
   const double bound = model.data.sense * result.bound + model.data.constant;

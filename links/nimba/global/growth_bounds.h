@@ -6,6 +6,6 @@ namespace karst::nimba {
 
 // Bounds unbounded columns where the objective grows in all directions, as X^4 + Y^4 - X * Y does: at huge
 // values it is worse than `cutoff`. False when nothing is left.
-bool narrowByGrowth(const Relations& form, double cutoff, Box& box);
+bool tightenByGrowth(const Relations& form, double cutoff, Box& box);
 
 }  // namespace karst::nimba

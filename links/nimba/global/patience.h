@@ -10,10 +10,10 @@ namespace karst::nimba {
 // Stall limit of a global search that begins at a local optimum. Once it finds a better solution there is no
 // limit; else each time that the gap falls to an eighth, it may take as long again as it has run. Objective
 // and bound are in terms of minimising.
-class Patience {
+class StallLimit {
  public:
   // NB_INFINITY: no limit.
-  explicit Patience(double seconds) : ends_(seconds) {}
+  explicit StallLimit(double seconds) : ends_(seconds) {}
 
   double left(double seconds) const { return ends_ - seconds; }
 

@@ -34,7 +34,7 @@ bool isMissing(const Solution& found, const Solution& known) {
 
 }  // namespace
 
-bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& known) {
+bool searchGloballyBriefly(NBmodel& model, double seconds, RunWatch& watch, Solution& known) {
   if (intParameter(model, Parameter::GlobalLook) == 0 || model.data.rows + model.data.columns > MOST_LINES ||
       nonlinearColumns(model).size() > MOST_CURVED_COLUMNS || stepsOf(model) > MOST_STEPS || isConvex(model))
     return false;

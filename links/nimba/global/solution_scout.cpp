@@ -17,19 +17,19 @@ constexpr double FIRST_SHARE = 0.5, LATER_SHARE = 0.25;  // of the work
 
 }  // namespace
 
-SolutionScout::SolutionScout(const NBmodel& model, const ModelData& data, BestSolution& best)
+LocalSearchHeuristic::LocalSearchHeuristic(const NBmodel& model, const ModelData& data, BestSolution& best)
     : data_(data),
       best_(best),
       // Random integer assignments are rarely feasible.
       starts_(isDiscrete(data) ? 0 : std::max(LEAST_STARTS, intParameter(model, Parameter::Starts))) {}
 
-void SolutionScout::suggest(const std::vector<double>& point) {
+void LocalSearchHeuristic::suggest(const std::vector<double>& point) {
   if (suggested_.size() == MOST_SUGGESTED) suggested_.pop_front();
   suggested_.push_back(point);
 }
 
 // Empty when there is none.
-std::vector<double> SolutionScout::nextPoint() {
+std::vector<double> LocalSearchHeuristic::nextPoint() {
   if (!hasBegun_ && !std::isfinite(best_.objective())) {
     hasBegun_ = true;
     return startingPoint(data_);
@@ -43,7 +43,7 @@ std::vector<double> SolutionScout::nextPoint() {
   return point;
 }
 
-void SolutionScout::takeTurn(NBmodel& model, RunWatch& watch) {
+void LocalSearchHeuristic::takeTurn(NBmodel& model, RunWatch& watch) {
   const double before = watch.workUsed(), share = started_ < starts_ ? FIRST_SHARE : LATER_SHARE;
   if (!taken(ShortWay::SolutionScout) || before < HEAD_START || work_ > share * before) return;
   const std::vector<double> point = nextPoint();

@@ -8,9 +8,9 @@ namespace karst::nimba {
 
 // Primal heuristic that runs in turns with the global search: the local solver, from points spread over the
 // bounds (multistart) and from relaxation solutions that the search suggests.
-class SolutionScout {
+class LocalSearchHeuristic {
  public:
-  SolutionScout(const NBmodel& model, const ModelData& data, BestSolution& best);
+  LocalSearchHeuristic(const NBmodel& model, const ModelData& data, BestSolution& best);
 
   void suggest(const std::vector<double>& point);
   // Runs the next local search, unless the heuristic has used up its share of the work.

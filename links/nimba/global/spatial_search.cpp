@@ -67,7 +67,7 @@ struct Worker {
 class SpatialSearch {
  public:
   SpatialSearch(NBmodel& model, const ModelData& data, const Relations& form, BestSolution& best,
-                RunWatch& watch, Patience patience)
+                RunWatch& watch, StallLimit patience)
       : model_(model),
         form_(form),
         best_(best),
@@ -76,7 +76,7 @@ class SpatialSearch {
         scout_(model, data, best),
         relative_(std::max(realParameter(model, Parameter::GlobalOptimality), 1e-9)),
         rule_(static_cast<BranchingRule>(std::clamp(intParameter(model, Parameter::GlobalBranching), 0, 5))),
-        hasOpenEnd_(hasOpenEnd(model, data)),
+        hasOpenEnd_(mayBeUnbounded(model, data)),
         alwaysDeep_(intParameter(model, Parameter::GlobalBox) == 0),
         depthFirst_(alwaysDeep_) {}
 
@@ -116,8 +116,8 @@ class SpatialSearch {
   const Relations& form_;
   BestSolution& best_;
   RunWatch& watch_;
-  Patience patience_;
-  SolutionScout scout_;
+  StallLimit patience_;
+  LocalSearchHeuristic scout_;
   const double relative_;
   double absolute_ = 1e-14;
   const BranchingRule rule_;
@@ -202,7 +202,7 @@ void SpatialSearch::look(Worker& worker, Node& node) {
   const bool top = node.depth == 0;
   bool probing = taken(ShortWay::Probing) && (top || worker.mayProbe);
   Relaxation::Result relaxed;
-  if (!narrowByGrowth(form_, cutoff(worker.best), node.box)) return;
+  if (!tightenByGrowth(form_, cutoff(worker.best), node.box)) return;
   for (int repeat = 0; repeat < (!taken(ShortWay::RepeatedTightening) ? 1 : top ? 10 : REPEATS); ++repeat) {
     if (!worker.tightener.tighten(node.box, cutoff(worker.best), top ? TOP_PASSES : PASSES)) return;
     node.bound = std::max(node.bound, worker.tightener.objectiveBound(node.box));
@@ -368,7 +368,7 @@ SpatialResult SpatialSearch::run() {
 }  // namespace
 
 SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const Relations& form,
-                              BestSolution& best, RunWatch& watch, Patience patience) {
+                              BestSolution& best, RunWatch& watch, StallLimit patience) {
   return SpatialSearch(model, data, form, best, watch, patience).run();
 }
 

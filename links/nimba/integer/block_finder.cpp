@@ -183,7 +183,7 @@ BlockStructure findBlocks(const NBmodel& model, int wanted) {
   return found;
 }
 
-std::vector<std::vector<int>> waysToDivide(const NBmodel& model, const BlockStructure& found) {
+std::vector<std::vector<int>> candidatePartitions(const NBmodel& model, const BlockStructure& found) {
   std::vector<std::vector<int>> partitions{found.rows};
   if (found.type == ROW_NAMES) {
     for (std::vector<int>& partition : linkedByFamilies(model.data))

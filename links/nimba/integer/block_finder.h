@@ -21,6 +21,6 @@ BlockStructure findBlocks(const NBmodel& model, int wanted);
 
 // Candidate partitions, as the block of each row: that structure and others like it. Which of them helps is
 // known only from their bounds.
-std::vector<std::vector<int>> waysToDivide(const NBmodel& model, const BlockStructure& found);
+std::vector<std::vector<int>> candidatePartitions(const NBmodel& model, const BlockStructure& found);
 
 }  // namespace karst::nimba

@@ -66,7 +66,7 @@ double cutoffFor(const ModelData& data, double value) {
 
 // Fixes a column and moves its terms to the right-hand sides: a solver that keeps it may move it within its
 // tolerance.
-void takeOut(ModelData& data, int column, double value) {
+void substituteFixedColumn(ModelData& data, int column, double value) {
   data.lower[column] = data.upper[column] = value;
   for (int k = data.matrix.start[column]; k < data.matrix.start[column + 1]; ++k) {
     double& side = data.rhs[data.matrix.row[k]];
@@ -78,7 +78,7 @@ void takeOut(ModelData& data, int column, double value) {
 
 // The integer column at fault if a row is violated once the integers are rounded: of those that aren't fixed,
 // the one with the largest coefficient there. -1 if there is none.
-int slippedColumn(const ModelData& data, const std::vector<double>& values) {
+int trickleFlowColumn(const ModelData& data, const std::vector<double>& values) {
   const SparseMatrix& matrix = data.matrix;
   std::vector<double> room(data.rhs);
   for (int j = 0; j < data.columns; ++j)
@@ -177,7 +177,7 @@ class Search {
   // Gives the code of what stopped it. Adds the subproblems that remain to `parts`.
   int solvePart(ModelData& part, std::vector<ModelData>& parts) {
     if (!writeRowsAsBounds(part, realParameter(model_, Parameter::IntegerTolerance))) return NB_OK;
-    if (!tightenWholeRows(part)) return NB_OK;
+    if (!tightenIntegerRows(part)) return NB_OK;
     // The LP relaxation first: it tells whether the problem is infeasible or may be unbounded.
     Solution relaxed;
     std::vector<unsigned char> basis;
@@ -206,7 +206,7 @@ class Search {
     solution_.nodes += tree.nodes;
     if (isInfinite(bound_)) bound_ = tree.bound;
     if (tree.closeEnough) leftOpen_ = std::min(leftOpen_, model_.data.sense * tree.bound);
-    if (tree.finished && !unbounded) settleDecisions(part, tree.best, parts);
+    if (tree.finished && !unbounded) repairTrickleFlow(part, tree.best, parts);
     if (!tree.best.empty() && !splitSet(part, tree.best, parts)) {
       unbounded_ = unbounded;
       best_ = std::move(tree.best);
@@ -231,13 +231,13 @@ class Search {
 
   // Repairs trickle flow (with X <= 1e10*OPEN, OPEN = 3.5e-9 counts as 0 and still lets X be 35): solves
   // again with the integers rounded and, if that is worse, branches on the column at fault.
-  void settleDecisions(const ModelData& part, std::vector<double>& found, std::vector<ModelData>& parts) {
+  void repairTrickleFlow(const ModelData& part, std::vector<double>& found, std::vector<ModelData>& parts) {
     constexpr int mostSplits = 200;
-    const int column = found.empty() || splits_ == mostSplits ? -1 : slippedColumn(part, found);
+    const int column = found.empty() || splits_ == mostSplits ? -1 : trickleFlowColumn(part, found);
     if (column < 0) return;
     ModelData fixed = part;
     for (int j = 0; j < part.columns; ++j)
-      if (part.columnType[j] != 'C') takeOut(fixed, j, std::round(found[j]));
+      if (part.columnType[j] != 'C') substituteFixedColumn(fixed, j, std::round(found[j]));
     Solution exact;
     std::vector<unsigned char> basis;
     const bool holds = writeRowsAsBounds(fixed, 0) &&
@@ -256,7 +256,7 @@ class Search {
       parts.push_back(part);
       parts.back().lower[column] = lower;
       parts.back().upper[column] = upper;
-      if (lower == upper) takeOut(parts.back(), column, lower);
+      if (lower == upper) substituteFixedColumn(parts.back(), column, lower);
     };
     add(part.lower[column], decision - 1);
     add(decision + 1, part.upper[column]);

@@ -315,7 +315,7 @@ class DecisionSearch {
   std::optional<int> relax() {
     const int starts = std::max(intParameter(model_, Parameter::Starts), LEAST_STARTS);
     int code = solveLocally(model_, data_, starts, watch_, relaxed_);
-    if (code == NB_OK && relaxed_.status == NB_STATUS_UNBOUNDED && !growsWithDecisions()) {
+    if (code == NB_OK && relaxed_.status == NB_STATUS_UNBOUNDED && !isIntegerProblemUnbounded()) {
       data_ = withinReach(data_, FARTHEST);
       code = solveLocally(model_, data_, starts, watch_, relaxed_);
     }
@@ -340,7 +340,7 @@ class DecisionSearch {
 
   // Whether the integer problem itself is unbounded, which an unbounded relaxation doesn't prove: looks for
   // ever better integer solutions within growing bounds.
-  bool growsWithDecisions() {
+  bool isIntegerProblemUnbounded() {
     for (const double reach : {1e-4 * FARTHEST, 1e-2 * FARTHEST, FARTHEST}) {
       const bool isFirst = best_.isEmpty();
       const double before = best_.objective();
@@ -412,7 +412,8 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
     solution.status = NB_STATUS_INFEASIBLE;
     return NB_OK;
   }
-  if (!tryDecisions(model, data, watch, solution)) return DecisionSearch(model, data, watch, solution).run();
+  if (!enumerateIntegers(model, data, watch, solution))
+    return DecisionSearch(model, data, watch, solution).run();
   if (solution.primal.empty()) return watch.reason();
   solution.primal.resize(model.data.columns);
   roundIntegers(model.data, solution.primal);
@@ -429,7 +430,7 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
                                     [&] { return search(model, watch, solution); });
   const bool isProven = solution.status == NB_STATUS_OPTIMAL;
-  if (!isProven && !solution.primal.empty() && growsOutwards(model, model.data, solution))
+  if (!isProven && !solution.primal.empty() && improvesAtHugeValues(model, model.data, solution))
     solution.status = NB_STATUS_UNBOUNDED;
   // A search that crashed has left its incumbent.
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;

@@ -94,7 +94,7 @@ std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, con
   return settings;
 }
 
-void guideSearch(const NBmodel& model, const ModelData& data, CbcModel& tree) {
+void setBranchingRules(const NBmodel& model, const ModelData& data, CbcModel& tree) {
   switch (intParameter(model, Parameter::NodeSelection)) {
     case 1: {
       CbcCompareDepth order;

@@ -11,6 +11,6 @@ std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, con
 
 // Sets what has no command: node selection, branching priorities and the branch that comes first. `tree` is
 // about to begin.
-void guideSearch(const NBmodel& model, const ModelData& data, CbcModel& tree);
+void setBranchingRules(const NBmodel& model, const ModelData& data, CbcModel& tree);
 
 }  // namespace karst::nimba

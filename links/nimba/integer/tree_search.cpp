@@ -193,7 +193,7 @@ int passStage(CbcModel* tree, int stage) {
   Search& search = *static_cast<Search*>(tree->getApplicationData());
   if (stage == SEARCH_BEGINS) {
     search.tree = tree;
-    guideSearch(search.model, search.data, *tree);
+    setBranchingRules(search.model, search.data, *tree);
     if (taken(ShortWay::CutGenerator)) addCutGenerator(search.data, *tree);
   }
   return stage == SOLUTION_COMPLETE ? 1 : 0;  // leaves the solver's command loop

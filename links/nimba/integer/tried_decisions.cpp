@@ -98,7 +98,7 @@ bool canTryEverything(NBmodel& model) {
   return combinationsOf(region) <= MOST_POINTS;
 }
 
-bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
+bool enumerateIntegers(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
   ProblemEvaluation evaluation(model, data);
   ModelData region = data;
   if (!narrowByFunctions(model, region)) {

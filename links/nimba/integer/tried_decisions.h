@@ -12,6 +12,6 @@ bool canTryEverything(NBmodel& model);
 // optimal where no column is continuous. False when there are too many: `solution` stays as it was then.
 //
 // `data` is the problem that is solved, `model` the one that it was written out from.
-bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution);
+bool enumerateIntegers(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution);
 
 }  // namespace karst::nimba

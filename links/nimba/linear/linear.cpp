@@ -631,7 +631,7 @@ void completeLinearSolution(const ModelData& data, Solution& solution) {
   }
 }
 
-bool hasBearableCoefficients(const ModelData& data) {
+bool hasUsableCoefficients(const ModelData& data) {
   const auto isBearable = [](double value) { return std::abs(value) < 1e20; };
   return std::all_of(data.cost.begin(), data.cost.end(), isBearable) &&
          std::all_of(data.matrix.value.begin(), data.matrix.value.end(), isBearable);
@@ -639,7 +639,7 @@ bool hasBearableCoefficients(const ModelData& data) {
 
 int solveLinear(NBmodel& model, const ModelData& data, int method, RunWatch& watch, Solution& solution,
                 std::vector<unsigned char>& basis) {
-  if (hasBearableCoefficients(data)) return LinearRun(model, data, watch, solution, basis).run(method);
+  if (hasUsableCoefficients(data)) return LinearRun(model, data, watch, solution, basis).run(method);
   solution = {};
   solution.status = NB_STATUS_UNKNOWN;
   return NB_ERR_COEFFICIENT;

@@ -5,7 +5,7 @@
 namespace karst::nimba {
 
 // With coefficients from this size on, the solvers abort the program or ignore them.
-bool hasBearableCoefficients(const ModelData& data);
+bool hasUsableCoefficients(const ModelData& data);
 
 // Solves the linear program of `data`, without integrality, into `solution`; `basis` is the warm start if it
 // fits, and gets the final basis. Gives 0 or the code of what stopped it.

@@ -191,9 +191,9 @@ class LocalSearch {
     tryStarts(starts);
     if (effort_ == Effort::Full && intParameter(model_, Parameter::GlobalLook) != 0) searchBelowSamples();
     if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isInfinite(objectiveBound_) &&
-        (growsInwards(model_, tightened_, best_) ||
-         (hasHugeValues(best_) &&
-          (hasRecessionDirection(model_, problem_, watch_) || growsOutwards(model_, tightened_, best_)))))
+        (improvesAtPole(model_, tightened_, best_) ||
+         (hasHugeValues(best_) && (hasRecessionDirection(model_, problem_, watch_) ||
+                                   improvesAtHugeValues(model_, tightened_, best_)))))
       best_.status = NB_STATUS_UNBOUNDED;
     const int stopped = watch_.reason();
     if (effort_ == Effort::Full &&
@@ -378,7 +378,7 @@ class LocalSearch {
     Solution near = searchFrom(withinReach(problem_, ARTIFICIAL_BOUND), start);
     if (!hasPoint(near.status) || near.status == NB_STATUS_UNBOUNDED) return near;
     near.status = NB_STATUS_FEASIBLE;
-    if (data_.sense * near.objective < 0 && iterationsLeft() > 0 && hasOpenEnd(model_, data_)) {
+    if (data_.sense * near.objective < 0 && iterationsLeft() > 0 && mayBeUnbounded(model_, data_)) {
       const Solution far = searchFrom(withinReach(problem_, 100 * ARTIFICIAL_BOUND), near.primal);
       if (hasPoint(far.status) && data_.sense * far.objective <= data_.sense * 10 * near.objective)
         near.status = NB_STATUS_UNBOUNDED;
@@ -409,7 +409,8 @@ class LocalSearch {
                                                    : NB_STATUS_NUMERIC_ERROR;
     if (found.status == NB_STATUS_UNKNOWN && problem_.lower == problem_.upper)
       found.status = NB_STATUS_INFEASIBLE;
-    if (found.status == NB_STATUS_UNBOUNDED && (!isInfinite(objectiveBound_) || !hasOpenEnd(model_, data_)))
+    if (found.status == NB_STATUS_UNBOUNDED &&
+        (!isInfinite(objectiveBound_) || !mayBeUnbounded(model_, data_)))
       found.status = run.end == RunEnd::Solved ? NB_STATUS_LOCAL_OPTIMAL : NB_STATUS_FEASIBLE;
     if (found.status == NB_STATUS_INFEASIBLE && problem_.lower != problem_.upper &&
         !isProvedInfeasible(model_, problem_, evaluation_, watch_, found))

@@ -29,7 +29,7 @@ std::vector<double> asRead(const ModelData& data, std::vector<double> values) {
   return values;
 }
 
-void measureMisses(const ModelData& data, const std::vector<double>& rows, Solution& solution) {
+void measureViolations(const ModelData& data, const std::vector<double>& rows, Solution& solution) {
   const std::vector<double>& x = solution.primal;
   solution.infeasibility = solution.relativeInfeasibility = 0;
   const auto addViolation = [&](double violation, double size) {
@@ -65,7 +65,7 @@ bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Soluti
   solution.objectiveError = evaluation.objectiveError(x);
   evaluation.objectiveAsWritten(x, solution.objective, solution.objectiveError);
   solution.objective = data.sense * solution.objective + data.constant;
-  measureMisses(data, rows, solution);
+  measureViolations(data, rows, solution);
   solution.dual.assign(data.rows, 0);
   solution.reducedCost.assign(data.columns, 0);
   return true;

@@ -24,7 +24,7 @@ inline double sureObjective(const ModelData& data, const Solution& solution) {
 std::vector<double> asRead(const ModelData& data, std::vector<double> values);
 
 // Computes slacks and violation from the values of the rows.
-void measureMisses(const ModelData& data, const std::vector<double>& rows, Solution& solution);
+void measureViolations(const ModelData& data, const std::vector<double>& rows, Solution& solution);
 
 // Computes objective, slacks and violation at the point; duals are all 0. False where that isn't possible.
 bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution);

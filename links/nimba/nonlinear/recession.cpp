@@ -105,7 +105,7 @@ bool keepsImproving(NBmodel& model, const ModelData& data, Solution point, int s
 
 }  // namespace
 
-bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution) {
+bool improvesAtHugeValues(NBmodel& model, const ModelData& data, const Solution& solution) {
   constexpr int steps = 10;
   constexpr double stretch = 1e9;
   double largest = 0;
@@ -120,7 +120,7 @@ bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& soluti
   });
 }
 
-bool growsInwards(NBmodel& model, const ModelData& data, const Solution& solution) {
+bool improvesAtPole(NBmodel& model, const ModelData& data, const Solution& solution) {
   constexpr int steps = 8;
   constexpr double near = 1e-4;
   for (const int j : nonlinearColumns(model))

@@ -10,9 +10,9 @@ bool hasRecessionDirection(NBmodel& model, const ModelData& data, RunWatch& watc
 
 // Whether the objective keeps improving, at least as fast as a logarithm, when the large values of a feasible
 // point are scaled up further.
-bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution);
+bool improvesAtHugeValues(NBmodel& model, const ModelData& data, const Solution& solution);
 
 // The same when a column of the point approaches one of its limits: a pole.
-bool growsInwards(NBmodel& model, const ModelData& data, const Solution& solution);
+bool improvesAtPole(NBmodel& model, const ModelData& data, const Solution& solution);
 
 }  // namespace karst::nimba

@@ -235,7 +235,7 @@ class OuterApproximation {
       const double* values = simplex_.getColSolution();
       if (!addMissingTangents({values, values + form_.data.columns})) end = End::Settled;
     }
-    if (taken(ShortWay::ThinTangents)) thinOut(before);
+    if (taken(ShortWay::ThinTangents)) purgeCuts(before);
     return end;
   }
 
@@ -271,7 +271,7 @@ class OuterApproximation {
 
   // Purges the tangents from this one on: keeps those that bind at the optimum, and others that no similar
   // one replaces.
-  void thinOut(size_t from) {
+  void purgeCuts(size_t from) {
     const int firstRow = simplex_.numberRows() - static_cast<int>(tangents_.size());
     std::vector<std::vector<const Tangent*>> kept(form_.terms.size());
     for (size_t i = 0; i < from; ++i) kept[tangents_[i].term].push_back(&tangents_[i]);

@@ -208,7 +208,7 @@ class QuadraticSearch {
   void visit(ActiveSet node, Visit& visit) {
     if (visit.looksAround) {
       lookUpwards(node, visit);
-      lookAroundBest(node, visit);
+      searchRinsNeighbourhood(node, visit);
     }
     descend(std::move(node), visit);
   }
@@ -284,7 +284,7 @@ class QuadraticSearch {
 
   // RINS: fixes the two thirds of the integers in which relaxation and incumbent agree most, and searches the
   // rest.
-  void lookAroundBest(const ActiveSet& node, Visit& visit) {
+  void searchRinsNeighbourhood(const ActiveSet& node, Visit& visit) {
     const std::vector<double>& best = bestValues_;
     if (best.empty()) return;
     std::vector<std::pair<double, int>> alike;

@@ -426,7 +426,7 @@ double objectiveLimit(const NBmodel& model, const ModelData& data) {
   return data.sense * (std::isfinite(best) ? best : -NB_INFINITY) + (std::isfinite(best) ? data.constant : 0);
 }
 
-bool hasOpenEnd(const NBmodel& model, ModelData data) {
+bool mayBeUnbounded(const NBmodel& model, ModelData data) {
   return narrowByFunctions(model, data) && (std::any_of(data.lower.begin(), data.lower.end(), isInfinite) ||
                                             std::any_of(data.upper.begin(), data.upper.end(), isInfinite) ||
                                             isInfinite(objectiveLimit(model, data)));

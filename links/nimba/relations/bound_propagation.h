@@ -77,6 +77,6 @@ double objectiveLimit(const NBmodel& model, const ModelData& data);
 
 // Whether the problem may be unbounded: limits and rows leave a column unbounded, or no bound on the
 // objective is known, as at a pole.
-bool hasOpenEnd(const NBmodel& model, ModelData data);
+bool mayBeUnbounded(const NBmodel& model, ModelData data);
 
 }  // namespace karst::nimba

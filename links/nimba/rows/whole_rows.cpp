@@ -81,7 +81,7 @@ class WholeSolutions {
 // Whether the integer equations have a common integer solution, which each alone may have. With unbounded
 // columns, branch and bound might search for one for ever. `inWhole` makes a row's coefficients integer; 0
 // where nothing does.
-bool equationsAgree(const ModelData& data, const std::vector<int>& inWhole) {
+bool haveIntegerSolution(const ModelData& data, const std::vector<int>& inWhole) {
   constexpr int mostColumns = 200;
   bool isEndless = false;
   int columns = 0;
@@ -113,7 +113,7 @@ bool equationsAgree(const ModelData& data, const std::vector<int>& inWhole) {
 
 }  // namespace
 
-bool tightenWholeRows(ModelData& data) {
+bool tightenIntegerRows(ModelData& data) {
   const SparseMatrix& matrix = data.matrix;
   std::vector<size_t> fraction(data.rows);
   std::vector<double> least(data.rows), most(data.rows);  // what continuous columns add
@@ -157,7 +157,7 @@ bool tightenWholeRows(ModelData& data) {
     if (data.rowType[i] == 'E') return false;
     data.rhs[i] = unit * (data.rowType[i] == 'L' ? std::floor(steps) : std::ceil(steps));
   }
-  return equationsAgree(data, inWhole);
+  return haveIntegerSolution(data, inWhole);
 }
 
 bool mayHavePoint(const NBmodel& model, ModelData data) {
@@ -166,7 +166,7 @@ bool mayHavePoint(const NBmodel& model, ModelData data) {
   const std::vector<bool> isLinear = linearRows(model, data);
   for (size_t k = 0; k < data.matrix.row.size(); ++k)
     if (!isLinear[data.matrix.row[k]]) data.matrix.value[k] = 0;
-  return tightenWholeRows(data);
+  return tightenIntegerRows(data);
 }
 
 double objectiveStep(const ModelData& data) {

@@ -6,7 +6,7 @@ namespace karst::nimba {
 
 // Rounds the right-hand sides of rows with integer columns only to multiples of their coefficients' greatest
 // common divisor. False when an equation has no integer solution.
-bool tightenWholeRows(ModelData& data);
+bool tightenIntegerRows(ModelData& data);
 
 // False when limits and linear rows show at once that there is no feasible point.
 bool mayHavePoint(const NBmodel& model, ModelData data);

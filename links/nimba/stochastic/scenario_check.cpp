@@ -48,7 +48,7 @@ std::optional<double> ScenarioCheck::objective(int scenario, std::vector<double>
   if (!evaluation_.objective(x, objective) || !evaluation_.rows(x, rows_.data())) return {};
   objective = costIsRandom_ ? value.of(data.code.objective) : data.sense * objective + data.constant;
   for (const int i : randomRows_) rows_[i] = data.rhs[i] + value.of(data.code.rows[i]);
-  measureMisses(data, rows_, point_);
+  measureViolations(data, rows_, point_);
   const bool holds = std::isfinite(std::accumulate(rows_.begin(), rows_.end(), objective)) &&
                      point_.relativeInfeasibility <= feasibilityTolerance(model_);
   return holds ? std::optional(objective) : std::nullopt;
