@@ -40,15 +40,14 @@ double binomialUpTo(double n, double p, double x) {
   return s.upTo(x);
 }
 
-Saturated hypergeometricUpTo(double population, double defectives, double k, double x) {
+double hypergeometricUpTo(double population, double defectives, double k, double x) {
   const double good = population - defectives;
   const double penalty = (k < 0 ? 100 * k - 0.5 : 0) + (population < k ? 100 * (population - k) - 0.5 : 0) +
                          (defectives < 0 ? 100 * defectives - 0.5 : 0) +
                          (defectives > population ? 100 * good - 10 : 0);
-  if (penalty < 0) return {penalty, 0};
-  if (x < 0) return {0, -x + 1e-5};
-  if (x >= k) return {1, x - (k > 0 ? k * defectives / population : 0) + 1e-5};
-  if (x >= defectives) return {1, x - defectives + 1e-5};
+  if (penalty < 0) return penalty;
+  if (x < 0) return 0;
+  if (x >= k || x >= defectives) return 1;
 
   constexpr double cutoff = 1e-13f;
   const double mode = std::trunc(k * (defectives / population));
@@ -60,39 +59,36 @@ Saturated hypergeometricUpTo(double population, double defectives, double k, dou
     term *= j * (good - k + j) / ((k - j + 1) * (defectives - j + 1));
     s.add(lowest = j - 1, term);
   }
-  if (x < lowest - 1) return {0, lowest - 1 - x};
+  if (x < lowest - 1) return 0;
   const double last = defectives < k ? std::trunc(defectives + 0.9999) : k;
   term = 1;
   for (double j = mode + 1; j <= last; j++) {
-    if (term <= cutoff) return {s.upTo(x), std::max(0.0, x - j)};
+    if (term <= cutoff) return s.upTo(x);
     term *= (defectives - j + 1) * (k - j + 1) / (j * (good - k + j));
     s.add(j, term);
   }
-  return {s.upTo(x), 0};
+  return s.upTo(x);
 }
 
 }  // namespace
 
-Saturated binomialProbability(double trials, double p, double x) {
-  const double mean = trials * p, variance = (1 - p) * mean, away = std::fabs(x - mean);
-  if (variance > 0 && mean + 5 * std::sqrt(variance) > 0x1p30) {
-    const double z = (x - mean) / std::sqrt(variance);
-    return {normalProbability(z), z};
-  }
-  const double offset = away * away >= 4 * variance ? away : 0;
+double binomialProbability(double trials, double p, double x) {
+  const double mean = trials * p, variance = (1 - p) * mean;
+  if (variance > 0 && mean + 5 * std::sqrt(variance) > 0x1p30)
+    return normalProbability((x - mean) / std::sqrt(variance));
   const double whole = trials >= 0x1p30 ? trials : std::trunc(trials), part = trials - whole;
   const double low = binomialUpTo(whole, p, x);
-  return {part > 0 ? part * binomialUpTo(whole + 1, p, x) + (1 - part) * low : low, offset};
+  return part > 0 ? part * binomialUpTo(whole + 1, p, x) + (1 - part) * low : low;
 }
 
-Saturated hypergeometricProbability(double population, double defectives, double sample, double x) {
-  if (sample > 2147483646) return {2147483646 - sample, 0};
+double hypergeometricProbability(double population, double defectives, double sample, double x) {
+  if (sample > 2147483646) return 2147483646 - sample;
   const double whole = std::trunc(sample);
-  const Saturated low = hypergeometricUpTo(population, defectives, whole, x);
+  const double low = hypergeometricUpTo(population, defectives, whole, x);
   if (whole == sample) return low;
-  const Saturated high = hypergeometricUpTo(population, defectives, whole + 1, x);
+  const double high = hypergeometricUpTo(population, defectives, whole + 1, x);
   const auto part = static_cast<float>(sample - whole), rest = static_cast<float>(whole + 1 - sample);
-  return {rest * low.value + part * high.value, rest * low.offset + part * high.offset};
+  return rest * low + part * high;
 }
 
 }  // namespace karst::numerics

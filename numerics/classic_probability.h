@@ -6,16 +6,9 @@
 // domain give a penalty below 0 that grows with the distance; counts between whole numbers are interpolated.
 namespace karst::numerics {
 
-// `offset` is how far the argument lies from the middle where the function is flat, else 0.
-struct Saturated {
-  double value = 0;
-  double offset = 0;
-};
-
 struct PoissonValues {
   double cumulative = 0;
   double loss = 0;  // E[max(X - x, 0)]
-  double offset = 0;
 };
 
 // Standard normal cumulative probability (Abramowitz and Stegun 26.2.17).
@@ -51,11 +44,11 @@ T lnGamma(const T& x) {
 }
 
 PoissonValues poissonProbability(double mean, double x);
-Saturated probabilityOfLoss(double load, double servers);   // Erlang's loss probability
-Saturated probabilityOfDelay(double load, double servers);  // Erlang's delay probability
-Saturated binomialProbability(double trials, double p, double x);
-Saturated hypergeometricProbability(double population, double defectives, double sample, double x);
+double probabilityOfLoss(double load, double servers);   // Erlang's loss probability
+double probabilityOfDelay(double load, double servers);  // Erlang's delay probability
+double binomialProbability(double trials, double p, double x);
+double hypergeometricProbability(double population, double defectives, double sample, double x);
 // Expected number in a finite-source queue.
-Saturated finiteSourceQueue(double servers, double sources, double load);
+double finiteSourceQueue(double servers, double sources, double load);
 
 }  // namespace karst::numerics

@@ -61,7 +61,6 @@ constexpr auto LOG_MEAN_DOMAIN = [](const double* a) -> NumericResult {
   if (a[0] > 0 && a[1] > 0) return {};
   return outside(std::min(a[0], 0.0) + std::min(a[1], 0.0), 3);
 };
-constexpr auto SATURATING = [](const double* a) { return NumericResult{0, 0, 0, a[0]}; };
 constexpr auto LOG_GAMMA_DOMAIN = [](const double* a) {
   return a[0] <= SMALLEST_GAMMA ? outside(a[0] - SMALLEST_GAMMA - 2, 1, LARGEST_LOG_GAMMA) : NumericResult{};
 };

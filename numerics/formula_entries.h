@@ -39,10 +39,7 @@ void fromJets(const double* a, unsigned varying, double* first, double* second, 
 template <class Domain, class Body>
 NumericResult formulaValue(const double* a, int) {
   const NumericResult domain = Domain{}(a);
-  if (!domain.ok()) return domain;
-  NumericResult r = finished(Body{}(a));
-  r.saturation = domain.saturation;
-  return r;
+  return domain.ok() ? finished(Body{}(a)) : domain;
 }
 
 template <int N, class Body>

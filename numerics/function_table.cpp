@@ -65,11 +65,8 @@ std::optional<Inflections> signPowerBends(const double* a, int place) {
 template <int N, auto function>
 NumericResult classicValue(const double* a, int) {
   if (!finite(a, N)) return outside(-1, ALL);
-  const Saturated s = function(a);
-  if (s.value <= -TINY) return {0, s.value - 1, ALL, s.offset};
-  NumericResult r = finished(s.value);
-  r.saturation = s.offset;
-  return r;
+  const double value = function(a);
+  return value <= -TINY ? outside(value - 1, ALL) : finished(value);
 }
 
 // `points` gives the inflection points for a load, along the number of servers, spares or events.
@@ -93,27 +90,25 @@ std::vector<double> belowLoad(double load) {
   return {0, 0, std::floor(load)};
 }
 
-Saturated poisson(const double* a) {
-  const PoissonValues v = poissonProbability(a[0], a[1]);
-  return {v.cumulative, v.offset};
+double poisson(const double* a) {
+  return poissonProbability(a[0], a[1]).cumulative;
 }
-Saturated poissonLoss(const double* a) {
-  const PoissonValues v = poissonProbability(a[0], a[1]);
-  return {v.loss, v.offset};
+double poissonLoss(const double* a) {
+  return poissonProbability(a[0], a[1]).loss;
 }
-Saturated erlangLoss(const double* a) {
+double erlangLoss(const double* a) {
   return probabilityOfLoss(a[0], a[1]);
 }
-Saturated erlangDelay(const double* a) {
+double erlangDelay(const double* a) {
   return probabilityOfDelay(a[0], a[1]);
 }
-Saturated binomial(const double* a) {
+double binomial(const double* a) {
   return binomialProbability(a[1], a[0], a[2]);
 }
-Saturated hypergeometric(const double* a) {
+double hypergeometric(const double* a) {
   return hypergeometricProbability(a[0], a[1], a[2], a[3]);
 }
-Saturated finiteSource(const double* a) {
+double finiteSource(const double* a) {
   return finiteSourceQueue(a[1], a[2], a[0]);
 }
 

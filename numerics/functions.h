@@ -14,7 +14,6 @@ struct NumericResult {
   double value = 0;  // never NaN nor infinite; outside the domain a harmless number (@EXP: 1e307 on overflow)
   double violation = 0;   // 0 inside the domain, else below 0: how far outside the arguments lie
   unsigned culprits = 0;  // bit i set: argument i took part in the domain test that failed
-  double saturation = 0;  // where the function is flat: how far the argument lies from where it isn't
 
   bool ok() const { return violation == 0; }
 };

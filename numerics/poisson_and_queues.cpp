@@ -47,29 +47,23 @@ double normalLoss(double load, double z) {
   return below <= ERLANG_CUTOFF ? 1 : std::exp(-z * z / 2) / (std::sqrt(load) * 2.5066282749176025 * below);
 }
 
-// Where the function is flat, the offset gives the solver a direction back.
-Saturated flatOutside(double value, double offset) {
-  return {value, value > ERLANG_CUTOFF && value < 1 - ERLANG_CUTOFF ? 0 : offset};
-}
-
 }  // namespace
 
 PoissonValues poissonProbability(double mean, double x) {
-  const double offset = x - mean;
-  if (mean < 0) return {1000 * mean - 0.5, 1000 * mean - 0.5, offset};
-  if (x < 0) return {0, mean - x, offset};
-  if (mean == 0) return {1, 0, offset};
+  if (mean < 0) return {1000 * mean - 0.5, 1000 * mean - 0.5};
+  if (x < 0) return {0, mean - x};
+  if (mean == 0) return {1, 0};
 
   const float deviation = std::sqrt(static_cast<float>(mean));
-  const double z = offset / deviation;
-  if (z >= 6 && mean > 6) return {1, 0, offset};
-  if (z <= -5) return {0, mean - x, offset};
+  const double z = (x - mean) / deviation;
+  if (z >= 6 && mean > 6) return {1, 0};
+  if (z <= -5) return {0, mean - x};
   const auto top = static_cast<float>(mean + 6 * deviation);
-  if (top > 0x1p30f) return {normalProbability(z), deviation * standardNormalLoss(z), z};
+  if (top > 0x1p30f) return {normalProbability(z), deviation * standardNormalLoss(z)};
 
   // Chances relative to that of the mode; `next` is that of the whole number above x.
   const double mode = std::trunc(mean), i = std::trunc(x), last = std::trunc(top + 6);
-  if (i > last) return {1, 0, offset};  // single precision would leave a loss that grows with x
+  if (i > last) return {1, 0};  // single precision would leave a loss that grows with x
   double sum = 1, below = i >= mode, shortfall = i >= mode ? static_cast<float>(x - mode) : 0;
   float next = i + 1 == mode;
   const auto add = [&](double k, double term) {
@@ -86,43 +80,42 @@ PoissonValues poissonProbability(double mean, double x) {
   for (double k = mode - 1; k >= 0 && term > cutoff; k--) add(k, term *= (k + 1) / mean);
   term = 1;
   for (double k = mode + 1; k <= last && term > cutoff; k++) add(k, term *= mean / k);
-  return {(below + next * (x - i)) / sum, std::max(0.0, mean - x + shortfall / sum),
-          below <= 0 || below >= sum ? offset : 0};
+  return {(below + next * (x - i)) / sum, std::max(0.0, mean - x + shortfall / sum)};
 }
 
-Saturated probabilityOfLoss(double load, double servers) {
-  const double offset = servers - load, penalty = erlangPenalty(load, servers);
-  if (penalty < 0) return {penalty, offset};
-  if (load <= 0) return {0, offset};
+double probabilityOfLoss(double load, double servers) {
+  const double penalty = erlangPenalty(load, servers);
+  if (penalty < 0) return penalty;
+  if (load <= 0) return 0;
   if (servers > 6 || load >= TWO_31) {
     const double z = (servers - load) / std::sqrt(load);
-    if (z >= 6) return {0, offset};
-    if (servers >= TWO_31 || load >= TWO_31) return flatOutside(normalLoss(load, z), offset);
+    if (z >= 6) return 0;
+    if (servers >= TWO_31 || load >= TWO_31) return normalLoss(load, z);
   }
   const ErlangSeries s = erlangSeries(load, servers);
-  if (s.vanished) return {0, offset};
+  if (s.vanished) return 0;
   const double part = servers - std::trunc(servers);
-  return flatOutside((1 - part) * s.full / s.sum + part * s.next / (s.next + s.sum), offset);
+  return (1 - part) * s.full / s.sum + part * s.next / (s.next + s.sum);
 }
 
-Saturated probabilityOfDelay(double load, double servers) {
-  const double offset = servers - 1 - load, penalty = erlangPenalty(load, servers);
-  if (penalty < 0) return {penalty, offset};
-  if (load >= servers) return {1, offset};
+double probabilityOfDelay(double load, double servers) {
+  const double penalty = erlangPenalty(load, servers);
+  if (penalty < 0) return penalty;
+  if (load >= servers) return 1;
   const double use = load / servers;
   if (servers > 6) {
-    if (load <= 0) return {0, offset};
+    if (load <= 0) return 0;
     const double z = (servers - load) / std::sqrt(load);
-    if (z >= 6) return {0, offset};
+    if (z >= 6) return 0;
     if (servers >= TWO_31) {
       const double loss = std::min(1.0, normalLoss(load, z));
-      return flatOutside(loss / (1 - use * (1 - loss)), offset);
+      return loss / (1 - use * (1 - loss));
     }
   }
   const ErlangSeries s = erlangSeries(load, servers);
-  if (s.vanished) return {0, offset};
+  if (s.vanished) return 0;
   const double waiting = s.full * use / (1 - use), part = servers - std::trunc(servers);
-  return flatOutside(((1 - part) * s.full + waiting) / (s.sum + waiting), offset);
+  return ((1 - part) * s.full + waiting) / (s.sum + waiting);
 }
 
 namespace {
@@ -150,16 +143,16 @@ double finiteSourceMean(double servers, double sources, double load, double star
 
 }  // namespace
 
-Saturated finiteSourceQueue(double servers, double sources, double load) {
+double finiteSourceQueue(double servers, double sources, double load) {
   const double penalty = (servers < 1 ? 100 * servers - 101 : 0) - (sources < 0 ? 1000 * (1 - sources) : 0) -
                          (load < 0 ? 1000 * (1 - load) : 0);
-  if (penalty < 0) return {penalty, 0};
+  if (penalty < 0) return penalty;
   double mean = sources > 0 ? load / (load / sources + 1) : 0;
-  if (servers >= sources) return {mean, servers - sources};
+  if (servers >= sources) return mean;
   if (load > 0) mean = std::max(mean, (1 - servers / load) * sources);
-  if (mean <= servers && servers >= mean + 4 * std::sqrt(static_cast<float>(mean))) return {mean, 0};
-  if (mean > servers + 25 && load * (1 / servers - 1 / sources) > 15) return {mean, 0};
-  if (servers > 32700 || mean > 32766) return {mean, 0};  // the chain below ends at state 32767
+  if (mean <= servers && servers >= mean + 4 * std::sqrt(static_cast<float>(mean))) return mean;
+  if (mean > servers + 25 && load * (1 / servers - 1 / sources) > 15) return mean;
+  if (servers > 32700 || mean > 32766) return mean;  // the chain below ends at state 32767
 
   const double start = std::trunc(mean + 1), s = std::trunc(servers);
   const double n = sources > 32700 ? sources : std::trunc(sources);
@@ -168,10 +161,10 @@ Saturated finiteSourceQueue(double servers, double sources, double load) {
   const double low = at(0, 0), high = sPart > 0 && nPart > 0 ? at(1, 1) : 0;
   if (sPart >= nPart) {
     const double side = sPart > 0 ? at(1, 0) : 0;
-    return {low + sPart * (side - low) + nPart * (high - side), 0};
+    return low + sPart * (side - low) + nPart * (high - side);
   }
   const double side = at(0, 1);
-  return {low + nPart * (side - low) + sPart * (high - side), 0};
+  return low + nPart * (side - low) + sPart * (high - side);
 }
 
 }  // namespace karst::numerics

@@ -93,7 +93,6 @@ const double* Interpreter::gather(int count) {
 }
 
 void Interpreter::store(const NumericResult& result) {
-  saturation += result.saturation;
   if (result.ok())
     top().value = result.value;
   else

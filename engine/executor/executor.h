@@ -92,7 +92,6 @@ struct Evaluation {
   double value = 0;       ///< with status 5 (undefined arithmetic): how far outside its domain a function was
   int status = 0;         ///< as a run's status, for reportRunError
   bool decision = false;  ///< a decision variable took part
-  double saturation = 0;  ///< how far flat functions are from where they change, for the equation solver
   int stop = 0;           ///< word at which the evaluation stopped
 
   std::vector<std::variant<double, std::string>> written;  ///< what @WRITE gives, piece by piece

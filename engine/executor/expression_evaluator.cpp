@@ -23,7 +23,6 @@ Evaluation evaluateExpression(KSTTYPE& ks, Block<int> code, int first, int last,
     result.status = static_cast<int>(RunStatus::GeneratorOutOfMemory);
   }
   result.decision = run.decision;
-  result.saturation = run.saturation;
   result.stop = run.position;
   result.written = std::move(run.written);
   result.columns = run.columns;

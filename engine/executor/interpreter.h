@@ -77,7 +77,6 @@ class Interpreter : SlotHolder {
   std::span<const int> tuple;  ///< the candidate member that a set's condition is asked about
   bool stopAtRow = false;      ///< the start of a row ends the run
   bool decision = false;       ///< a decision variable was met
-  double saturation = 0;
   int modelLine = 0;
   int position = 0;  ///< the next instruction
 

@@ -64,7 +64,6 @@ int modelLineOf(KSTTYPE& ks, int position);
 /// What solveEquation came to for an equation and the variable that it determines.
 struct EquationResult {
   bool solved;
-  int domainErrors;
   std::optional<double> fraction = {};  ///< a root that was refused because the variable is integer
 };
 

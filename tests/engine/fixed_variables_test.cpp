@@ -95,7 +95,6 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
     double root;
     double start = 1, lower = -none, upper = none;
     bool integer = false;
-    int domainErrors = 0;
   } const cases[] = {
       {"X = 5", solved, 5},
       {"X = 5", solved, 5, 1, 2, 10},
@@ -109,7 +108,7 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
       {"X = 3", solved, 3, 1, -none, none, true},
       {"59.002*X = 2397015.252", solved, 40626, 1, -none, none, true},          // beside 40626, by rounding
       {"@EXP(X) + @INT(X) = 2.718281828459045", unsolved, NAN, 0, 0, 1, true},  // leaps at 1
-      {"@LOG(X) = 1", solved, std::exp(1), 1, 0, none, false, 1},
+      {"@LOG(X) = 1", solved, std::exp(1), 1, 0, none},
       {"5*X + X = 24", solved, 4, 1.2345678, 0, none},  // one end of the bracket stays away from the root
       // steep functions, along which secants creep
       {"@EXP(X) = 50", solved, std::log(50), 1.2345678, 0, none},
@@ -131,7 +130,6 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
     EXPECT_EQ(result.solved, c.isSolved) << c.equation;
     if (std::isnan(c.root)) continue;
     EXPECT_NEAR(at(ks, ks.vars.variableValue, 1), c.root, 1e-5) << c.equation;
-    EXPECT_EQ(result.domainErrors, c.domainErrors) << c.equation;
   }
 }
 
