@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-#include "engine/executor/tied_indices.h"
+#include "engine/executor/index_restriction.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/member_groups.h"
 #include "short_ways/short_ways.h"
@@ -60,7 +60,8 @@ class SetLoops {
     Loop& loop = loops_[count_++];
     loop = {set, dimension, members, 0, 0, isPrimitive(ks, set), nullptr, nullptr};
     if (members > fewMembers)
-      tie(ks, loop, tiedIndices(ks, {words, position, indices().subspan(before), set, data_, settled_}));
+      restrictLoop(ks, loop,
+                   restrictionOf(ks, {words, position, indices().subspan(before), set, data_, settled_}));
     for (int i = 0; i < dimension; ++i) indices_[indexCount_++] = 0;
     return true;
   }
@@ -118,13 +119,13 @@ class SetLoops {
 
  private:
   /// Restricts a loop to the members that its bound indices allow, without testing the others.
-  static void tie(KSTTYPE& ks, Loop& loop, const TiedIndices& tied) {
+  static void restrictLoop(KSTTYPE& ks, Loop& loop, const IndexRestriction& allowed) {
     if (taken(ShortWay::LoopLimits)) {
-      loop.passed = std::clamp(tied.first - 1, 0, loop.members);
-      loop.members = std::min(loop.members, tied.last);
+      loop.passed = std::clamp(allowed.first - 1, 0, loop.members);
+      loop.members = std::min(loop.members, allowed.last);
     }
-    if (tied.positions == 0 || !taken(ShortWay::MemberGroups)) return;
-    const MemberGroup found = membersWith(ks, loop.set, tied.positions, tied.members);
+    if (allowed.positions == 0 || !taken(ShortWay::MemberGroups)) return;
+    const MemberGroup found = membersWith(ks, loop.set, allowed.positions, allowed.members);
     loop.group = found.members.data();
     loop.groupEnd = loop.group + found.members.size();
     loop.passed = found.grouped;

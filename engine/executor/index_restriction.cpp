@@ -1,4 +1,4 @@
-#include "engine/executor/tied_indices.h"
+#include "engine/executor/index_restriction.h"
 
 #include <algorithm>
 #include <cmath>
@@ -22,7 +22,7 @@ class ConditionReader {
         status_(view(ks, ks.vars.variableStatus)) {}
 
   /// Starts behind BEGCND.
-  TiedIndices read(int position);
+  IndexRestriction read(int position);
 
  private:
   struct Part {
@@ -171,7 +171,7 @@ bool ConditionReader::step(const Instruction& i) {
   }
 }
 
-TiedIndices ConditionReader::read(int position) {
+IndexRestriction ConditionReader::read(int position) {
   std::uint64_t implied = 0;  // by the whole condition
   for (;;) {
     const Instruction i = readInstruction(loop_.words, position);
@@ -191,24 +191,24 @@ TiedIndices ConditionReader::read(int position) {
       break;
     }
   }
-  TiedIndices tied;
+  IndexRestriction restriction;
   for (int k = 0; k < rangeCount_; ++k) {
     if ((implied >> k & 1) == 0) continue;
     const Range& range = ranges_[k];
     if (isPrimitive(ks_, loop_.set)) {
-      tied.first = std::max(tied.first, range.first);
-      tied.last = std::min(tied.last, range.last);
+      restriction.first = std::max(restriction.first, range.first);
+      restriction.last = std::min(restriction.last, range.last);
     } else if (range.first == range.last && range.first > 0) {
-      tied.positions |= std::uint64_t{1} << range.position;
-      tied.members[range.position] = range.first;
+      restriction.positions |= std::uint64_t{1} << range.position;
+      restriction.members[range.position] = range.first;
     }
   }
-  return tied;
+  return restriction;
 }
 
 }  // namespace
 
-TiedIndices tiedIndices(KSTTYPE& ks, const LoopHeader& loop) {
+IndexRestriction restrictionOf(KSTTYPE& ks, const LoopHeader& loop) {
   Instruction i = readInstruction(loop.words, loop.position);
   if (i.op != Op::GETNEXT) return {};
   i = readInstruction(loop.words, i.next());

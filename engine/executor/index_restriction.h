@@ -10,7 +10,7 @@ namespace karst {
 
 /// The bound indices of a loop: which members its condition can accept, judged by their indices alone when
 /// the loop opens.
-struct TiedIndices {
+struct IndexRestriction {
   std::uint64_t positions = 0;  ///< bit i: position i of the set lets only one member pass
   std::array<int, MAX_DIMENSION> members;
   int first = 1, last = LARGEST_CAPACITY;  ///< members of a primitive set
@@ -32,6 +32,6 @@ struct LoopHeader {
   Data data;
   int& settled;  ///< the attribute whose elements were last found to have values
 };
-TiedIndices tiedIndices(KSTTYPE& ks, const LoopHeader& loop);
+IndexRestriction restrictionOf(KSTTYPE& ks, const LoopHeader& loop);
 
 }  // namespace karst

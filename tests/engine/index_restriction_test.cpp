@@ -19,10 +19,10 @@ std::string run(const std::string& statements) {
 
 // A condition that names single members lets a loop look at a part of its set. The same condition written in
 // a way that doesn't tell must give the same.
-TEST(TiedLoops, VisitWhatTheirConditionsLetPass) {
+TEST(RestrictedLoops, VisitWhatTheirConditionsLetPass) {
   const struct {
     const char* condition;
-    const char* untied;
+    const char* unrestricted;
   } cases[] = {
       {"I #EQ# K", "I - K #EQ# 0"},
       {"K #EQ# J", "K - J #EQ# 0"},
@@ -41,15 +41,16 @@ TEST(TiedLoops, VisitWhatTheirConditionsLetPass) {
       return run(std::string("@FOR(N(K): @WRITE(@SUM(") + set + "(I, J)|" + condition +
                  ": 10*I + J), ','));");
     };
-    for (const auto& c : cases) EXPECT_EQ(sums(c.condition), sums(c.untied)) << set << ',' << c.condition;
+    for (const auto& c : cases)
+      EXPECT_EQ(sums(c.condition), sums(c.unrestricted)) << set << ',' << c.condition;
   }
 }
 
 // Conditions that leave a stretch of a set: first as a calculation, then as rows of a model.
-TEST(TiedLoops, VisitTheMembersBetweenTwoLimits) {
+TEST(RestrictedLoops, VisitTheMembersBetweenTwoLimits) {
   const struct {
     const char* condition;
-    const char* untied;
+    const char* unrestricted;
   } cases[] = {
       {"I #LE# K", "I - K #LE# 0"},
       {"K #GT# I #AND# 2 #LT# I", "K - I #GT# 0 #AND# 2 - I #LT# 0"},
@@ -69,13 +70,13 @@ TEST(TiedLoops, VisitTheMembersBetweenTwoLimits) {
         "@WRITE(COST, ',', @SUM(M(I)|" +
             ofStatements + ": I), ';'));");
   };
-  for (const auto& c : cases) EXPECT_EQ(sums(c.condition), sums(c.untied)) << c.condition;
+  for (const auto& c : cases) EXPECT_EQ(sums(c.condition), sums(c.unrestricted)) << c.condition;
   EXPECT_EQ(sums("I #LE# K"), "1,1;28,28;465,465;");
 }
 
 // What stands in the body isn't the loop's condition, and a set that has a part of another's members numbers
 // them anew. An index plus nothing is the same number, but doesn't tell which members pass.
-TEST(TiedLoops, VisitAllMembersThatTheirOwnConditionsDoNotRuleOut) {
+TEST(RestrictedLoops, VisitAllMembersThatTheirOwnConditionsDoNotRuleOut) {
   const std::regex compared(R"(\b[IJ]\b(?= #))");
   for (const std::string statements : {
            "@FOR(M(I): @IFC(I #LE# 2: @WRITE('low '); @ELSE @WRITE('high ')); @WRITE(I, ','));",
@@ -101,7 +102,7 @@ TEST(TiedLoops, VisitAllMembersThatTheirOwnConditionsDoNotRuleOut) {
 }
 
 // What a condition has to say of a member counts, also where another part of it rules that member out.
-TEST(TiedLoops, FailAndWarnInLargeSetsAsInSmallOnes) {
+TEST(RestrictedLoops, FailAndWarnInLargeSetsAsInSmallOnes) {
   for (const std::string condition :
        {"I #GT# 1 #AND# A(I - 1) #GT# 0", "I #GT# 1 #AND# 1/(I - 1) #GT# 0", "I #GT# 1 #AND# L(I, I) #GT# 0",
         "I #GT# 1 #AND# @LOG(I - 1) #GT# 0", "I #GT# 40 #AND# WITHOUT_VALUES(I) #GT# 0"}) {
@@ -114,13 +115,13 @@ TEST(TiedLoops, FailAndWarnInLargeSetsAsInSmallOnes) {
   }
 }
 
-TEST(TiedLoops, HeedDataThatTheirBodiesChange) {
+TEST(RestrictedLoops, HeedDataThatTheirBodiesChange) {
   EXPECT_EQ(test::calculate("SETS: M/1..40/; ENDSETS\r",
                             "N = 3; @FOR(M(I)|I #LE# N: @WRITE(I, ','); N = @IF(I #EQ# 3, 5, N));"),
             "1,2,3,4,5,");
 }
 
-TEST(TiedLoops, RepeatIndicesOfTheLoopsAround) {
+TEST(RestrictedLoops, RepeatIndicesOfTheLoopsAround) {
   const struct {
     const char* statements;
     const char* printed;
@@ -133,7 +134,7 @@ TEST(TiedLoops, RepeatIndicesOfTheLoopsAround) {
   for (const auto& c : cases) EXPECT_EQ(run(c.statements), c.printed) << c.statements;
 }
 
-TEST(TiedLoops, HeedMembersThatJoin) {
+TEST(RestrictedLoops, HeedMembersThatJoin) {
   const std::string fill = "@FOR(D(I, J)|I #NE# J: @INSERT(E, I, J));";
   const struct {
     const char* statements;
