@@ -7,7 +7,7 @@
 
 #include "engine/executor/index_restriction.h"
 #include "engine/kernel/kernel.h"
-#include "engine/kernel/member_groups.h"
+#include "engine/kernel/member_index.h"
 #include "short_ways/short_ways.h"
 
 namespace karst {
@@ -125,7 +125,7 @@ class SetLoops {
       loop.members = std::min(loop.members, allowed.last);
     }
     if (allowed.positions == 0 || !taken(ShortWay::MemberGroups)) return;
-    const MemberGroup found = membersWith(ks, loop.set, allowed.positions, allowed.members);
+    const MatchingMembers found = membersWith(ks, loop.set, allowed.positions, allowed.members);
     loop.group = found.members.data();
     loop.groupEnd = loop.group + found.members.size();
     loop.passed = found.grouped;

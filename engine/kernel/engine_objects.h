@@ -21,7 +21,7 @@ struct LoadedMatrix;      // engine/solver/loaded_matrix.h
 struct SolutionPool;      // engine/solver/solution_pool.cpp
 class UserFunction;       // engine/executor/user_function.cpp
 struct RowInstances;      // engine/kernel/row_instances.cpp
-struct MemberGroups;      // engine/kernel/member_groups.cpp
+struct MemberIndex;      // engine/kernel/member_index.cpp
 struct TextDataFile;      // engine/datalinks/text_data_file.h
 struct OutputOperations;  // engine/datalinks/datalinks.h
 struct ObjectView;        // engine/host_view/object_view.cpp
@@ -52,7 +52,7 @@ struct ModelObjects {
   NBenv* environment = nullptr;
   NBmodel* solverModel = nullptr;
   std::shared_ptr<RowInstances> rowInstances;
-  std::shared_ptr<MemberGroups> memberGroups;
+  std::shared_ptr<MemberIndex> memberIndex;
   std::shared_ptr<LoadedMatrix> matrix;
   std::shared_ptr<StochasticModel> stochasticModel;  ///< none = the model has no stochastic declarations
   std::shared_ptr<SolutionPool> solutionPool;

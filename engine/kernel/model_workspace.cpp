@@ -1,5 +1,5 @@
 #include "engine/kernel/kernel.h"
-#include "engine/kernel/member_groups.h"
+#include "engine/kernel/member_index.h"
 #include "links/nimba/nimba.h"
 
 // A model's life in the pool: an empty workspace, then the compiled model, then the generated one on top.
@@ -59,7 +59,7 @@ void releaseCompiledModel(KSTTYPE& ks, ModelAreas& areas, ModelObjects& objects)
 
 void dropCompiledModel(KSTTYPE& ks) {
   releaseCompiledModel(ks, ks, *ks.objects);
-  forgetMemberGroups(ks);
+  dropMemberIndex(ks);
   if (!reserve(ks, ks.code.words, FIRST_WORDS, FIRST_WORDS)) showMessage(ks, msg::GeneratorOutOfMemory);
 }
 

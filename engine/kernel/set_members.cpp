@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "engine/kernel/kernel.h"
-#include "engine/kernel/member_groups.h"
+#include "engine/kernel/member_index.h"
 #include "engine/kernel/set_store.h"
 #include "short_ways/short_ways.h"
 
@@ -215,7 +215,7 @@ bool hashMembers(KSTTYPE& ks, int set) {
 }
 
 void clearTuples(KSTTYPE& ks, int set) {
-  forgetMemberGroups(ks, set);
+  dropMemberIndex(ks, set);
   SetStore& s = ks.sets;
   for (Block<int> handles : {s.tupleBlock, s.tupleHash, s.addedSlots}) releaseBlock(ks, at(ks, handles, set));
   for (Block<int> words :

@@ -1,4 +1,4 @@
-#include "engine/kernel/member_groups.h"
+#include "engine/kernel/member_index.h"
 
 #include <algorithm>
 #include <array>
@@ -79,7 +79,7 @@ std::size_t Grouping::groupOf(std::span<const int> tuple) const {
 
 /// The groupings that loops have asked for, in chains that some sets share. Threads read a chain while one of
 /// them adds to it.
-struct MemberGroups {
+struct MemberIndex {
   struct Chain {
     std::atomic<Grouping*> newest = nullptr;
 
@@ -96,19 +96,19 @@ struct MemberGroups {
   std::array<Chain, 64> chains;
   std::mutex adding;
 
-  ~MemberGroups() {
+  ~MemberIndex() {
     for (Chain& chain : chains) chain.forget();
   }
   Chain& chainOf(int set) { return chains[set % chains.size()]; }
 };
 
-MemberGroup membersWith(KSTTYPE& ks, int set, std::uint64_t positions, std::span<const int> tuple) {
-  MemberGroups& groups = *ks.objects->memberGroups;
-  MemberGroups::Chain& chain = groups.chainOf(set);
+MatchingMembers membersWith(KSTTYPE& ks, int set, std::uint64_t positions, std::span<const int> tuple) {
+  MemberIndex& index = *ks.objects->memberIndex;
+  MemberIndex::Chain& chain = index.chainOf(set);
   const int members = memberCount(ks, set);
   const Grouping* found = chain.find(set, positions, members);
   if (found == nullptr) {
-    const std::lock_guard lock(groups.adding);
+    const std::lock_guard lock(index.adding);
     found = chain.find(set, positions, members);
     if (found == nullptr) {
       auto made = std::make_unique<Grouping>(ks, set, positions);
@@ -120,14 +120,14 @@ MemberGroup membersWith(KSTTYPE& ks, int set, std::uint64_t positions, std::span
   return {found->group(tuple), found->grouped()};
 }
 
-void forgetMemberGroups(KSTTYPE& ks, int set) {
-  ks.objects->memberGroups->chainOf(set).forget();
+void dropMemberIndex(KSTTYPE& ks, int set) {
+  ks.objects->memberIndex->chainOf(set).forget();
 }
 
-void forgetMemberGroups(KSTTYPE& ks) {
-  std::shared_ptr<MemberGroups>& groups = ks.objects->memberGroups;
-  if (groups == nullptr) groups = std::make_shared<MemberGroups>();
-  for (MemberGroups::Chain& chain : groups->chains) chain.forget();
+void dropMemberIndex(KSTTYPE& ks) {
+  std::shared_ptr<MemberIndex>& index = ks.objects->memberIndex;
+  if (index == nullptr) index = std::make_shared<MemberIndex>();
+  for (MemberIndex::Chain& chain : index->chains) chain.forget();
 }
 
 }  // namespace karst
