@@ -81,7 +81,7 @@ void Compilation::detectSyntax() {
   word += next();
   word += next();
   const bool objective = (word == "MAX" || word == "MIN") && next() != '=';
-  if ((objective || (onlyComment && end > 4 && mayBeRowByRow(ks_))) && !ks_.executor.leavesOut() &&
+  if ((objective || (onlyComment && end > 4 && mayBeRowByRow(ks_))) && !ks_.executor.skipsInDryRun() &&
       MARKASNIMBAMODEL(ks_))
     setModelSyntax(ks_, 1);
 }
@@ -189,7 +189,7 @@ bool Compilation::runSection(int firstWord) {
     showOutput();
     // Errors of a dry run may come from statements that it skipped, so they are ignored; the real run reports
     // its own.
-    if (status > 0 && !isStopFromOutside(status) && ks_.executor.leavesOut()) status = 0;
+    if (status > 0 && !isStopFromOutside(status) && ks_.executor.skipsInDryRun()) status = 0;
     if (status > 0) reportRunError(ks_, status);
   }
   // A run that is stopped after a solve still has that solution.

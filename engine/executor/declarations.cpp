@@ -243,7 +243,7 @@ void Interpreter::warn() {
         "KARST has encountered an @WARN function in the model. Please press the OK button to continue, or "
         "press "
         "Cancel to halt the solver.";
-  if (!ks_.executor.leavesOut() && WARNFN(ks_, text)) end(Interrupted);
+  if (!ks_.executor.skipsInDryRun() && WARNFN(ks_, text)) end(Interrupted);
 }
 
 }  // namespace karst

@@ -338,7 +338,7 @@ void Interpreter::step(const Instruction& i) {
 
 /// In a dry run, statements with side effects take their arguments and do nothing. False for others.
 bool Interpreter::leaveOut(const Instruction& i) {
-  if (ks_.executor.looks == 0) return false;
+  if (ks_.executor.dryRun == 0) return false;
   switch (i.op) {
     case Op::SOLVE:
     case Op::DEBUG:
@@ -349,17 +349,17 @@ bool Interpreter::leaveOut(const Instruction& i) {
     case Op::STATS:
     case Op::PICTURE:
       ++ks_.solver.solvedInModel;
-      return ks_.executor.leavesOut(ExecutorState::RESULT);
+      return ks_.executor.skipsInDryRun(ExecutorState::RESULT);
     case Op::SPLDSCEN:
       dropTo(top_ - 1);
-      return ks_.executor.leavesOut(ExecutorState::RESULT);
+      return ks_.executor.skipsInDryRun(ExecutorState::RESULT);
     case Op::GENSCEN:
     case Op::SMPS:
     case Op::SMPI:
       ++ks_.solver.solvedInModel;
       break;
     case Op::RCMD:
-      ks_.executor.leavesOut(ExecutorState::RESULT);
+      ks_.executor.skipsInDryRun(ExecutorState::RESULT);
       break;
     case Op::SOLU:
     case Op::TABLE:
@@ -376,7 +376,7 @@ bool Interpreter::leaveOut(const Instruction& i) {
       return false;
   }
   dropTo(top_ - i.operands[0]);
-  return ks_.executor.leavesOut();
+  return ks_.executor.skipsInDryRun();
 }
 
 /// What only statements may do; false for anything else.

@@ -31,7 +31,7 @@ void Interpreter::closePass(int target) {
   const int last = at_ + 1;
   // The condition of a @WHILE may wait for a result that the dry run has skipped, so the passes are limited.
   ExecutorState& executor = ks_.executor;
-  if (executor.leftOut == ExecutorState::RESULT && readInstruction(words_, target).op != Op::GETNEXT) {
+  if (executor.skipped == ExecutorState::RESULT && readInstruction(words_, target).op != Op::GETNEXT) {
     if (executor.doubtfulPasses < MOST_DOUBTFUL_PASSES) {
       ++executor.doubtfulPasses;
       jump(target);

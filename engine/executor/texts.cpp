@@ -187,7 +187,7 @@ std::string Interpreter::shown(const Entry& e) {
 /// @WRITE, with all that the statement has pushed. An expression returns it to its caller.
 void Interpreter::write(int count) {
   const bool shows = mode_ == Mode::Statements && !pendingOutput_;
-  if (shows && ks_.executor.leavesOut()) return dropTo(frame_.firstEntry);
+  if (shows && ks_.executor.skipsInDryRun()) return dropTo(frame_.firstEntry);
   if (!shows) columns = top_ > 0 ? count : 0;
   for (int k = frame_.firstEntry; k < top_; ++k) {
     Entry& e = stack_[k];

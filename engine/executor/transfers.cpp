@@ -71,7 +71,7 @@ void Interpreter::readData(Op op, int targetCount, int argumentCount) {
       readDatabase(ks_, given.texts, targets, StoreMode::Run);
       break;
     case Op::R:  // the values may come from R commands that the dry run has skipped
-      if (ks_.executor.leavesOut(ExecutorState::RESULT)) break;
+      if (ks_.executor.skipsInDryRun(ExecutorState::RESULT)) break;
       readR(ks_, given.texts, targets, StoreMode::Run);
       break;
     default:
@@ -81,7 +81,7 @@ void Interpreter::readData(Op op, int targetCount, int argumentCount) {
 }
 
 void Interpreter::sendData(Op op, const LinkArguments& given, const OutputValues& values) {
-  if (ks_.executor.leavesOut()) return;
+  if (ks_.executor.skipsInDryRun()) return;
   try {
     send(op, given, values);
   } catch (const RunEnd&) {

@@ -58,7 +58,7 @@ class UserFunction {
 };
 
 double UserFunction::ask(KSTTYPE& ks, std::span<const double> arguments) {
-  if (ks.executor.leavesOut()) return 0;
+  if (ks.executor.skipsInDryRun()) return 0;
   if (integerOption(ks, opt::TERSEO) < 1) {
     const int unit = ks.io.standardOutputUnit;
     writeBlankLines(ks, unit, 1);

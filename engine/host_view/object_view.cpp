@@ -91,9 +91,9 @@ bool solveAndOutline(KSTTYPE& ks, SolverOperation operation, std::span<const int
 
 bool lookAtModel(KSTTYPE& ks) {
   ExecutorState& executor = ks.executor;
-  const Restore looks(executor.looks, 1), leftOut(executor.leftOut, 0), passes(executor.doubtfulPasses, 0);
+  const Restore dryRun(executor.dryRun, 1), skipped(executor.skipped, 0), passes(executor.doubtfulPasses, 0);
   const bool ready = solveAndOutline(ks, SolverOperation::Generate, {}, true, {}, 0);
-  if (executor.leftOut == ExecutorState::NOTHING) return ready;
+  if (executor.skipped == ExecutorState::NOTHING) return ready;
   release(ks, ks.model.compiled);
   release(ks, ks.model.generated);
   return ready;

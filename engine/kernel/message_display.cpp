@@ -178,7 +178,7 @@ void fill(char (&field)[MESSAGE_TEXT_LENGTH], std::string_view text) {
 }  // namespace
 
 void tellOfLoss(KSTTYPE& ks) {
-  if (ks.executor.looks != 0) return;
+  if (ks.executor.dryRun != 0) return;
   ks.capture.errorNumber = msg::OutputIncomplete;
   RECORD(ks, true);
   RECORD(ks, false);
@@ -186,7 +186,7 @@ void tellOfLoss(KSTTYPE& ks) {
 
 void showMessage(KSTTYPE& ks, int number) {
   ks.message.lastNumber = number;
-  if (ks.executor.looks != 0) return;
+  if (ks.executor.dryRun != 0) return;
   if (integerOption(ks, opt::TERSEO) >= 3) {
     if (number == msg::OutputIncomplete || number == msg::CannotWriteFile) tellOfLoss(ks);
     return;
@@ -230,7 +230,7 @@ void showWarning(KSTTYPE& ks, Warning warning) {
 #undef WARNING
   };
   constexpr int onlyErrors = 2;
-  if (integerOption(ks, opt::TERSEO) >= onlyErrors || ks.executor.looks != 0) return;
+  if (integerOption(ks, opt::TERSEO) >= onlyErrors || ks.executor.dryRun != 0) return;
   const Restore line(ks.reader.modelLine);
   const auto& [place, text] = warnings[static_cast<int>(warning)];
   const int blankAbove = ks.io.emptyLines > 0 ? 0 : 1;

@@ -272,7 +272,7 @@ SlotHolder::~SlotHolder() {
 
 bool hasValue(KSTTYPE& ks, int slot) {
   double& value = at(ks, ks.vars.variableValue, slot);
-  if (std::fabs(value) >= ks.run.infinity && ks.executor.leavesOut()) value = 1;
+  if (std::fabs(value) >= ks.run.infinity && ks.executor.skipsInDryRun()) value = 1;
   return std::fabs(value) < ks.run.infinity;
 }
 

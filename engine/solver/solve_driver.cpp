@@ -228,7 +228,7 @@ void Driver::tellOfRowsLeftAside() {
   const int solved = ks_.solver.solvedExpressions, aside = nextOutsideSubmodels(ks_, std::max(solved - 1, 0));
   // Statements of the model may have kept their solves quiet, which doesn't mean this.
   const int terse = sessionOptions->integers[opt::TERSEO - 1];
-  if (terse > 1 || ks_.executor.looks != 0 || aside == 0) return;
+  if (terse > 1 || ks_.executor.dryRun != 0 || aside == 0) return;
   if (solved == 0) {
     writeLine(ks_, "  The model wasn't solved: once its CALC sections report on it or write it,");
     writeLine(ks_, "  only @SOLVE solves. They know only what stands above them.");

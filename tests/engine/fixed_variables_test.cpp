@@ -16,7 +16,7 @@ namespace {
 struct Pairing {
   std::vector<std::vector<int>> rows;
   int columns;
-  int looks = 0;  ///< how often the search asked whether it may go on
+  int questions = 0;  ///< how often the search asked whether it may go on
   int interruptedAt = 1000;
   std::pair<int, int> refused{-1, -1};
 
@@ -29,7 +29,7 @@ struct Pairing {
     }
     return pairRowsWithColumns(
         {all, start, length}, columns, [&](int row, int column) { return std::pair(row, column) != refused; },
-        [&] { return ++looks == interruptedAt; });
+        [&] { return ++questions == interruptedAt; });
   }
 };
 
@@ -41,7 +41,7 @@ TEST(Transversal, PairsAsManyRowsAsItCan) {
 
   Pairing both{{{0, 1}, {0, 1}, {0, 1}, {0, 1}}, 2};
   both.run();
-  EXPECT_EQ(both.looks, 2) << "nothing is left to pair after two rows";
+  EXPECT_EQ(both.questions, 2) << "nothing is left to pair after two rows";
   EXPECT_EQ((Pairing{{{0}, {0, 1}}, 2, 0, 1000, {0, 0}}.run()), (std::vector{1, -1}));
   EXPECT_TRUE((Pairing{{{0}, {1}, {2}}, 3, 0, 3}.run().empty()));
 }

@@ -12,16 +12,16 @@ struct ExecutorState {
 
   /// 1 during a dry run, which only finds out the model's names: nothing is solved, written, drawn or asked
   /// then.
-  int looks;
+  int dryRun;
   /// The strongest thing that the dry run has skipped, which the next real run has to do: an effect, or a
   /// result that later statements may need.
-  enum LeftOut : int { NOTHING, EFFECT, RESULT };
-  int leftOut;
+  enum Skipped : int { NOTHING, EFFECT, RESULT };
+  int skipped;
   int doubtfulPasses;  ///< of loops that may wait for such a result
   /// Whether this is to be left out.
-  bool leavesOut(LeftOut what = EFFECT) {
-    if (looks != 0 && leftOut < what) leftOut = what;
-    return looks != 0;
+  bool skipsInDryRun(Skipped what = EFFECT) {
+    if (dryRun != 0 && skipped < what) skipped = what;
+    return dryRun != 0;
   }
 };
 
