@@ -40,7 +40,7 @@ std::vector<int> orderOf(KSTTYPE& ks, const Pairs& pairs) {
       if (pairOf[slot] >= 0) needed.push_back(pairOf[slot]);
     begin.push_back(static_cast<int>(needed.size()));
   }
-  return orderByNeed(begin, needed);
+  return topologicalOrder(begin, needed);
 }
 
 void listPairs(KSTTYPE& ks, const Pairs& pairs) {
@@ -108,7 +108,7 @@ bool FixedVariables::reduce(int pass) {
   }
   trace(ks_, 1, "CALL TRNREC TO ASSIGN VARS TO ROWS...");
   int interrupt = 0;
-  const std::vector<int> equationOf = pairRowsWithColumns(
+  const std::vector<int> equationOf = maximumMatching(
       {columns, start, length}, ks_.vars.capacity + 1,
       [&](int e, int slot) { return eligible(equations[e], slot); },
       [&] {

@@ -5,9 +5,9 @@
 namespace karst {
 
 // Depth-first search with look-ahead for a maximum transversal (Duff, ACM Algorithm 575).
-std::vector<int> pairRowsWithColumns(const RowPattern& pattern, int columnCount,
-                                     const std::function<bool(int, int)>& eligible,
-                                     const std::function<bool()>& interrupted) {
+std::vector<int> maximumMatching(const RowPattern& pattern, int columnCount,
+                                 const std::function<bool(int, int)>& eligible,
+                                 const std::function<bool()>& interrupted) {
   const int rows = static_cast<int>(pattern.start.size());
   std::vector<int> rowOf(columnCount, -1);
   std::vector<int> lastPass(columnCount, -1);  // the pass that last went through a column
@@ -58,7 +58,7 @@ std::vector<int> pairRowsWithColumns(const RowPattern& pattern, int columnCount,
 }
 
 // Strongly connected components (Tarjan), without recursion: a chain of a million equations is one path.
-std::vector<int> orderByNeed(std::span<const int> begin, std::span<const int> needed) {
+std::vector<int> topologicalOrder(std::span<const int> begin, std::span<const int> needed) {
   const int nodes = static_cast<int>(begin.size()) - 1;
   std::vector<int> order, number(nodes, 0), low(nodes, 0), next(begin.begin(), begin.end() - 1), path, open;
   std::vector<char> isOpen(nodes, 0);

@@ -27,7 +27,7 @@ struct Pairing {
       length.push_back(static_cast<int>(row.size()));
       all.insert(all.end(), row.begin(), row.end());
     }
-    return pairRowsWithColumns(
+    return maximumMatching(
         {all, start, length}, columns, [&](int row, int column) { return std::pair(row, column) != refused; },
         [&] { return ++questions == interruptedAt; });
   }
@@ -53,7 +53,7 @@ TEST(BlockOrder, EveryBlockComesAfterWhatItNeeds) {
       needed.insert(needed.end(), node.begin(), node.end());
       begin.push_back(static_cast<int>(needed.size()));
     }
-    return orderByNeed(begin, needed);
+    return topologicalOrder(begin, needed);
   };
   EXPECT_EQ(order({{0}, {1}, {2}}), (std::vector{0, 1, 2}));
   EXPECT_EQ(order({{0, 1}, {1, 2}, {2}}), (std::vector{2, 1, 0}));
