@@ -82,7 +82,7 @@ bool FixedVariables::eligible(int row, int slot) {
 /// Whether a row leaves its variable one value, all others being known. What earlier passes have fixed stays
 /// so: rows were built on it.
 bool FixedVariables::settles(int row, int slot) {
-  return at(ks_, ks_.vars.variableStatus, slot) == VARIABLE_FIXED || hasOneRoot(ks_, row, slot);
+  return at(ks_, ks_.vars.variableStatus, slot) == VARIABLE_FIXED || isMonotoneIn(ks_, row, slot);
 }
 
 bool FixedVariables::reduce(int pass) {

@@ -102,50 +102,50 @@ class RowReader {
 };
 
 /// Interval bounds of a value and its derivative.
-struct Course {
+struct SlopeBounds {
   Interval value, slope;
   bool isWhole = false;  // all along
 
-  static Course number(double value) { return {{value, value}, {0, 0}, karst::isWhole(value)}; }
-  static Course variable(KSTTYPE& ks, int slot) {
+  static SlopeBounds number(double value) { return {{value, value}, {0, 0}, karst::isWhole(value)}; }
+  static SlopeBounds variable(KSTTYPE& ks, int slot) {
     return {rangeOf(ks, slot), {1, 1}, at(ks, ks.vars.isInteger, slot) == 1};
   }
-  static Course other(KSTTYPE& ks, int slot) { return number(at(ks, ks.vars.variableValue, slot)); }
-  static bool apply(ScalarCode code, Course* arguments, std::size_t count);
+  static SlopeBounds other(KSTTYPE& ks, int slot) { return number(at(ks, ks.vars.variableValue, slot)); }
+  static bool apply(ScalarCode code, SlopeBounds* arguments, std::size_t count);
 
   bool isNumber() const { return value.isNumber() && slope.low == 0 && slope.high == 0; }
   double asNumber() const { return value.low; }
 };
 
-Course operator+(const Course& a, const Course& b) {
+SlopeBounds operator+(const SlopeBounds& a, const SlopeBounds& b) {
   constexpr double rounding = 1e-12;  // what is left of 0.1*X + 0.2*X - 0.3*X is no slope
   Interval slope = a.slope + b.slope;
   if (slope.isNumber() && std::abs(slope.low) <= rounding * std::abs(a.slope.low)) slope = {0, 0};
   return {a.value + b.value, slope, a.isWhole && b.isWhole};
 }
 
-Course operator*(const Course& a, const Course& b) {
+SlopeBounds operator*(const SlopeBounds& a, const SlopeBounds& b) {
   return {a.value * b.value, a.slope * b.value + a.value * b.slope, a.isWhole && b.isWhole};
 }
 
-Course operator/(const Course& a, const Course& b) {
+SlopeBounds operator/(const SlopeBounds& a, const SlopeBounds& b) {
   const Interval value = a.value / b.value;
   return {value, (a.slope - value * b.slope) / b.value};
 }
 
-Course power(const Course& base, double exponent) {
-  if (exponent < 0) return Course::number(1) / power(base, -exponent);
+SlopeBounds power(const SlopeBounds& base, double exponent) {
+  if (exponent < 0) return SlopeBounds::number(1) / power(base, -exponent);
   return {power(base.value, exponent), exponent * (power(base.value, exponent - 1) * base.slope)};
 }
 
 /// For functions that increase wherever they are defined; `value` is their range.
-Course rising(const Course& x, const Interval& value) {
+SlopeBounds increasing(const SlopeBounds& x, const Interval& value) {
   return {value, Interval{0, UNLIMITED} * x.slope};
 }
 
 /// Knows only smooth functions that are flat at single points at most: none that may be flat, turn or jump.
-bool Course::apply(ScalarCode code, Course* arguments, std::size_t) {
-  Course& x = arguments[0];
+bool SlopeBounds::apply(ScalarCode code, SlopeBounds* arguments, std::size_t) {
+  SlopeBounds& x = arguments[0];
   switch (code) {
     case ScalarCode::SQR:
       x = power(x, 2);
@@ -156,14 +156,14 @@ bool Course::apply(ScalarCode code, Course* arguments, std::size_t) {
         return true;
       }
       if (!x.isNumber() || x.value.low <= 0) return false;
-      x = rising(number(std::log(x.value.low)) * arguments[1], {0, UNLIMITED});
+      x = increasing(number(std::log(x.value.low)) * arguments[1], {0, UNLIMITED});
       return true;
     case ScalarCode::EXP:
     case ScalarCode::SQRT:
-      x = rising(x, {0, UNLIMITED});
+      x = increasing(x, {0, UNLIMITED});
       return true;
     case ScalarCode::PSN:
-      x = rising(x, {0, 1});
+      x = increasing(x, {0, 1});
       return true;
     case ScalarCode::INT:
     case ScalarCode::FLOOR:
@@ -174,7 +174,7 @@ bool Course::apply(ScalarCode code, Course* arguments, std::size_t) {
     case ScalarCode::ASINH:
     case ScalarCode::ATAN:
     case ScalarCode::NORMSINV:
-      x = rising(x, {});
+      x = increasing(x, {});
       return true;
     default:
       return false;
@@ -242,8 +242,8 @@ Interval rangeOf(KSTTYPE& ks, int slot) {
   return {integerAbove(range.low), integerBelow(range.high)};
 }
 
-bool hasOneRoot(KSTTYPE& ks, int row, int slot) {
-  const auto left = RowReader<Course>(ks, slot).read(row);
+bool isMonotoneIn(KSTTYPE& ks, int row, int slot) {
+  const auto left = RowReader<SlopeBounds>(ks, slot).read(row);
   return left && (left->slope.low >= 0 ? left->slope.high > 0 : left->slope.high <= 0);
 }
 

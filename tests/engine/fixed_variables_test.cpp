@@ -125,7 +125,7 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
     at(ks, ks.vars.lowerBound, 1) = c.lower;
     at(ks, ks.vars.upperBound, 1) = c.upper;
     at(ks, ks.vars.isInteger, 1) = c.integer;
-    EXPECT_TRUE(hasOneRoot(ks, 1, 1)) << c.equation;
+    EXPECT_TRUE(isMonotoneIn(ks, 1, 1)) << c.equation;
     const EquationResult result = solveEquation(ks, 1, 1);
     EXPECT_EQ(result.solved, c.isSolved) << c.equation;
     if (std::isnan(c.root)) continue;
@@ -174,7 +174,7 @@ TEST_F(EquationSolver, LeavesRowsThatMayHaveSeveralRoots) {
     at(ks, ks.vars.lowerBound, 1) = c.lower;
     at(ks, ks.vars.upperBound, 1) = c.upper;
     at(ks, ks.vars.isInteger, 1) = 0;
-    EXPECT_FALSE(hasOneRoot(ks, 1, 1)) << c.equation;
+    EXPECT_FALSE(isMonotoneIn(ks, 1, 1)) << c.equation;
   }
 }
 
