@@ -13,8 +13,8 @@
 #include "engine/kernel/option.h"
 #include "engine/kernel/status_items.h"
 #include "engine/reports/reports.h"
-#include "engine/solver/model_aside.h"
 #include "engine/solver/rows_left_aside.h"
+#include "engine/solver/saved_solver_model.h"
 #include "engine/solver/solve_run.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
@@ -131,7 +131,7 @@ bool keepsSolution(KSTTYPE& ks, SolverOperation operation) {
 
 /// A report on submodels generates them. The solution in hand comes back after it, unless the option CLRAPI
 /// clears the library that holds its model.
-bool putsSolutionAside(KSTTYPE& ks, SolverOperation operation) {
+bool savesSolution(KSTTYPE& ks, SolverOperation operation) {
   return isOfSubmodels(operation) && operation != SolverOperation::SolveSubmodels &&
          ks.solver.valuesKnown != 0 && integerOption(ks, opt::CLRAPI) < 1;
 }
@@ -146,9 +146,9 @@ class Driver {
         file_(file),
         number_(number),
         keepsSolution_(keepsSolution(ks, operation)),
-        putsSolutionAside_(putsSolutionAside(ks, operation)) {
+        savesSolution_(savesSolution(ks, operation)) {
     if (++ks.solver.depth == 1) run_ = std::make_unique<OutermostRun>(ks);
-    if (!keepsSolution_ && !putsSolutionAside_) ks.objects->solutionPool.reset();
+    if (!keepsSolution_ && !savesSolution_) ks.objects->solutionPool.reset();
   }
   ~Driver() {
     removeFreeSlots(ks_);
@@ -181,7 +181,7 @@ class Driver {
   const std::span<const int> submodels_;
   const std::string file_;
   const int number_;
-  const bool keepsSolution_, putsSolutionAside_;
+  const bool keepsSolution_, savesSolution_;
   std::unique_ptr<OutermostRun> run_;
 };
 
@@ -348,7 +348,7 @@ void Driver::perform() {
 /// False when there is nothing to work on.
 bool Driver::begin() {
   gatherAddedElements(ks_);
-  if (!keepsSolution_ && !putsSolutionAside_) {
+  if (!keepsSolution_ && !savesSolution_) {
     SolverResults& s = ks_.solver;
     s.objective = s.infeasibility = s.bestBound = ks_.run.minusInfinity;
     s.convex = s.bestStart = 0;
@@ -373,10 +373,10 @@ bool Driver::run() {
     return false;
   }
   if (!begin()) return false;
-  std::optional<ModelAside> solved;
+  std::optional<SavedSolverModel> solved;
   if (isOfSubmodels(operation_)) {
     ++ks_.solver.solvedInModel;
-    if (putsSolutionAside_) solved.emplace(ks_);
+    if (savesSolution_) solved.emplace(ks_);
     const bool solves = operation_ == SolverOperation::SolveSubmodels;
     if (solves) noteSolved();
     if (!generateModel(ks_, submodels_)) {

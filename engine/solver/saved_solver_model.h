@@ -10,12 +10,12 @@ namespace karst {
 
 /// Saves the generated model with its solution, so that another one can be generated and shown, and restores
 /// it when the scope ends.
-class ModelAside {
+class SavedSolverModel {
  public:
-  explicit ModelAside(KSTTYPE& ks);
-  ~ModelAside();
-  ModelAside(const ModelAside&) = delete;
-  ModelAside& operator=(const ModelAside&) = delete;
+  explicit SavedSolverModel(KSTTYPE& ks);
+  ~SavedSolverModel();
+  SavedSolverModel(const SavedSolverModel&) = delete;
+  SavedSolverModel& operator=(const SavedSolverModel&) = delete;
 
  private:
   /// A per-variable array. Values stay where they are, since statements may use them meanwhile.
@@ -27,7 +27,7 @@ class ModelAside {
   template <class T>
   Copy<T> copyOf(Block<T>& array);
   template <class T>
-  void putBack(const Copy<T>& copy);
+  void restore(const Copy<T>& copy);
 
   KSTTYPE& ks_;
   const Rows rows_;

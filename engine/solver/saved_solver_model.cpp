@@ -1,4 +1,4 @@
-#include "engine/solver/model_aside.h"
+#include "engine/solver/saved_solver_model.h"
 
 #include <algorithm>
 #include <utility>
@@ -17,17 +17,17 @@ int packedSlots(KSTTYPE& ks) {
 }  // namespace
 
 template <class T>
-ModelAside::Copy<T> ModelAside::copyOf(Block<T>& array) {
+SavedSolverModel::Copy<T> SavedSolverModel::copyOf(Block<T>& array) {
   const T* const first = view(ks_, array).data();
   return {array, {first, first + (first == nullptr ? 0 : slots_)}};
 }
 
 template <class T>
-void ModelAside::putBack(const Copy<T>& copy) {
+void SavedSolverModel::restore(const Copy<T>& copy) {
   std::ranges::copy(copy.elements, view(ks_, copy.array).data());
 }
 
-ModelAside::ModelAside(KSTTYPE& ks)
+SavedSolverModel::SavedSolverModel(KSTTYPE& ks)
     : ks_(ks),
       rows_(ks.rows),
       generated_(ks.generated),
@@ -61,7 +61,7 @@ ModelAside::ModelAside(KSTTYPE& ks)
   ks.model.generated = {};
 }
 
-ModelAside::~ModelAside() {
+SavedSolverModel::~SavedSolverModel() {
   const NameTable names = std::exchange(ks_.rows.names, {});
   ks_.rows.blocks([&](auto&... blocks) { (release(ks_, blocks), ...); });
   dropGeneratedModel(ks_);
@@ -86,8 +86,8 @@ ModelAside::~ModelAside() {
     ks_.solver.valuesKnown = ks_.solver.dualsKnown = 0;
     return;
   }
-  for (const Copy<int>& copy : integers_) putBack(copy);
-  for (const Copy<double>& copy : reals_) putBack(copy);
+  for (const Copy<int>& copy : integers_) restore(copy);
+  for (const Copy<double>& copy : reals_) restore(copy);
   ks_.vars.fixedCount = fixedCount_;
   ks_.vars.explicitCount = explicitCount_;
   ks_.vars.parameterCount = parameterCount_;
