@@ -6,8 +6,8 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
-#include "engine/kernel/own_files.h"
 #include "engine/kernel/several_models.h"
+#include "engine/kernel/trusted_files.h"
 #include "engine/solver/solver.h"
 
 namespace karst {
@@ -320,7 +320,7 @@ void runCommandPrompt(KSTTYPE& ks, int host) {
 
 void openStartUpFile(KSTTYPE& ks) {
   constexpr const char* name = "AUTOKR.DAT";
-  if (!mayObey(ks, name)) return;
+  if (!isTrustedFile(ks, name)) return;
   if (const int unit = openUnit(ks, name, "r")) pushCommandFile(ks, unit);
 }
 

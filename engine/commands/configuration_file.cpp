@@ -12,7 +12,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
-#include "engine/kernel/own_files.h"
+#include "engine/kernel/trusted_files.h"
 #include "links/files/atomic_file.h"
 
 namespace karst {
@@ -177,7 +177,7 @@ ConfigurationRead readConfiguration(KSTTYPE& ks, std::string_view folder1, std::
   ks.objects->configurationFolders = {std::string(folder1), std::string(folder2)};
   ConfigurationRead result{false, false};
   for (const auto& [path, chosen] : places(folder1, folder2)) {
-    if (!chosen && !mayObey(ks, path)) continue;
+    if (!chosen && !isTrustedFile(ks, path)) continue;
     const ConfigurationRead read = readFile(ks, path);
     result.found |= read.found;
     result.faulty |= read.faulty;

@@ -8,7 +8,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
-#include "engine/kernel/own_files.h"
+#include "engine/kernel/trusted_files.h"
 #include "engine/solver/library_parameters.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
@@ -67,7 +67,7 @@ void readParameterFile(KSTTYPE& ks) {
   std::error_code none;
   if (!std::filesystem::exists(PARAMETER_FILE, none)) return;
   const bool first = std::exchange(ks.solverSettings.fileAnnounced, 1) == 0;
-  if (!mayObey(ks, PARAMETER_FILE, first)) return;
+  if (!isTrustedFile(ks, PARAMETER_FILE, first)) return;
   if (first && integerOption(ks, opt::TERSEO) < 2) {
     writeLineTo(ks, ks.io.standardOutputUnit, std::string(" Reading API parameters from: ") + PARAMETER_FILE);
     showOutput();

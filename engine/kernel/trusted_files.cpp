@@ -1,4 +1,4 @@
-#include "engine/kernel/own_files.h"
+#include "engine/kernel/trusted_files.h"
 
 #include <grp.h>
 #include <pwd.h>
@@ -38,7 +38,7 @@ bool mayOthersWrite(const struct stat& file) {
 
 }  // namespace
 
-bool mayObey(KSTTYPE& ks, const std::string& path, bool tell) {
+bool isTrustedFile(KSTTYPE& ks, const std::string& path, bool tell) {
   struct stat file;
   if (stat(path.c_str(), &file) != 0 || !mayOthersWrite(file)) return true;
   if (!tell) return false;
