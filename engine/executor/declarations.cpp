@@ -156,7 +156,7 @@ void Interpreter::declareSetMember(Op op) {
     return;
   }
   int& given = at(ks_, d.setLimits, set);
-  if (!isWhole(e[1].value) || e[1].value < 0 || given != -1)
+  if (!fitsInteger(e[1].value) || e[1].value < 0 || given != -1)
     end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
   given = static_cast<int>(e[1].value);
 }
@@ -167,7 +167,7 @@ void Interpreter::declareDifferent() {
   const std::span<Entry> e = declared(givesRange ? 3 : 2);
   if (e[0].kind != Kind::Text) end(SetLabelExpected);
   const auto isLimit = [](const Entry& limit) {
-    return isNumber(limit) && limit.known && isWhole(limit.value);
+    return isNumber(limit) && limit.known && fitsInteger(limit.value);
   };
   if (givesRange && (!isLimit(e[1]) || !isLimit(e[2]) || e[1].value > e[2].value))
     end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
@@ -213,7 +213,7 @@ void Interpreter::noteRow(std::vector<int>& words, std::span<const Entry> e, int
   if (e.size() < 2 || e.back().kind != Kind::Row) end(wrong);
   const std::span<const Entry> subscripts = e.subspan(1, e.size() - 2);
   for (const Entry& subscript : subscripts)
-    if (!isConstant(subscript) || !isWhole(subscript.value)) end(wrong);
+    if (!isConstant(subscript) || !fitsInteger(subscript.value)) end(wrong);
   words.insert(words.end(), {e.back().reference, value, static_cast<int>(subscripts.size())});
   for (const Entry& subscript : subscripts) words.push_back(static_cast<int>(subscript.value));
   words.push_back(modelLine);
@@ -224,7 +224,7 @@ void Interpreter::declareBlock() {
   if (top_ < 2) end(BadBlockRow);
   const std::span<Entry> e = declared(top_);
   const Entry& block = e.front();
-  if (!isConstant(block) || !isWhole(block.value) || block.value < 0) end(BadBlockRow);
+  if (!isConstant(block) || !fitsInteger(block.value) || block.value < 0) end(BadBlockRow);
   noteRow(rows_->findings().blockRows, e, static_cast<int>(block.value), BadBlockRow);
 }
 

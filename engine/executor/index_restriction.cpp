@@ -42,7 +42,7 @@ class ConditionReader {
     return true;
   }
   bool index(int place);
-  bool isSettled(int slot) const;
+  bool isKnown(int slot) const;
   bool variable(int slot);
   bool element(int place, int set);
   bool combine(Op op);
@@ -67,12 +67,12 @@ bool ConditionReader::index(int place) {
 }
 
 /// Whether a variable can be read without a question, a warning or an undetermined row.
-bool ConditionReader::isSettled(int slot) const {
+bool ConditionReader::isKnown(int slot) const {
   return !isOpenValue(ks_, values_[slot]) && (loop_.data == Data::Changes || status_[slot] >= VARIABLE_FIXED);
 }
 
 bool ConditionReader::variable(int slot) {
-  if (!isSettled(slot)) return false;
+  if (!isKnown(slot)) return false;
   const bool stays =
       taken(ShortWay::LimitsFromData) && loop_.data != Data::Changes && status_[slot] == VARIABLE_GIVEN;
   return push({stays ? Part::Number : Part::Other, values_[slot], 0});
@@ -94,10 +94,10 @@ bool ConditionReader::element(int place, int set) {
   }
   if (!isOwn && !isInside) return false;
   const int attribute = at(ks_, ks_.sets.firstAttribute, set) + place - 1;
-  if (loop_.data == Data::Changes || (loop_.data == Data::Stays && loop_.settled != attribute))
+  if (loop_.data == Data::Changes || (loop_.data == Data::Stays && loop_.known != attribute))
     for (int member = 1; member <= memberCount(ks_, set); ++member)
-      if (!isSettled(elementSlot(ks_, set, place, member))) return false;
-  loop_.settled = attribute;
+      if (!isKnown(elementSlot(ks_, set, place, member))) return false;
+  loop_.known = attribute;
   return push({Part::Other, 0, 0});
 }
 

@@ -20,7 +20,7 @@ struct IndexRestriction {
 enum class Data : char {
   Changes,
   Stays,
-  Settled  ///< an earlier walk has found a value for each
+  Known  ///< an earlier walk has found a value for each
 };
 
 /// The header of a loop, whose GETNEXT stands at `position`.
@@ -30,7 +30,7 @@ struct LoopHeader {
   std::span<const int> around;  ///< members of the loops around it
   int set;
   Data data;
-  int& settled;  ///< the attribute whose elements were last found to have values
+  int& known;  ///< the attribute whose elements were last found to have values
 };
 IndexRestriction restrictionOf(KSTTYPE& ks, const LoopHeader& loop);
 

@@ -48,7 +48,7 @@ struct Entry {
 };
 
 /// A number without a fraction that fits into an integer.
-inline bool isWhole(double x) {
+inline bool fitsInteger(double x) {
   return std::abs(x) <= LARGEST_CAPACITY && std::abs(x - std::trunc(x)) <= 1e-6;
 }
 

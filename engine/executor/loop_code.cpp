@@ -112,11 +112,11 @@ class LoopCode::Translator {
     stack_.back() = {step.result, 0, emit(step)};
   }
   /// Puts an entry into the register of its place.
-  void settle(std::size_t place) {
-    double* const home = registerAt(place);
-    if (stack_[place].value == home) return;
-    emit({.what = Do::Copy, .a = stack_[place].value, .result = home});
-    stack_[place].value = home;
+  void copyToRegister(std::size_t place) {
+    double* const own = registerAt(place);
+    if (stack_[place].value == own) return;
+    emit({.what = Do::Copy, .a = stack_[place].value, .result = own});
+    stack_[place].value = own;
   }
   int listOperands(int count) {
     for (std::size_t k = stack_.size() - count; k < stack_.size(); ++k)
@@ -186,13 +186,13 @@ bool LoopCode::Translator::translate(const Instruction& i) {
     case Op::PUSHDUMMYVAR:
       return argument(i.operands[0]);
     case Op::DUPETOS:
-      settle(stack_.size() - 1);
+      copyToRegister(stack_.size() - 1);
       stack_.push_back({stack_.back().value});
       return true;
 
     case Op::SETUP:
       if (!isBuilt(i.operands[0])) return false;
-      for (std::size_t k = outside_; k < stack_.size(); ++k) settle(k);
+      for (std::size_t k = outside_; k < stack_.size(); ++k) copyToRegister(k);
       code_->innerLoops_.push_back({i.operands[0], i.next()});
       emit({.what = Do::OpenLoop, .target = static_cast<int>(code_->innerLoops_.size()) - 1});
       openLoop(i.operands[0]);

@@ -61,7 +61,7 @@ class SetLoops {
     loop = {set, dimension, members, 0, 0, isPrimitive(ks, set), nullptr, nullptr};
     if (members > fewMembers)
       restrictLoop(ks, loop,
-                   restrictionOf(ks, {words, position, indices().subspan(before), set, data_, settled_}));
+                   restrictionOf(ks, {words, position, indices().subspan(before), set, data_, known_}));
     for (int i = 0; i < dimension; ++i) indices_[indexCount_++] = 0;
     return true;
   }
@@ -132,7 +132,7 @@ class SetLoops {
   }
 
   const Data data_;
-  int settled_ = 0;  ///< see LoopHeader
+  int known_ = 0;  ///< see LoopHeader
   int count_ = 0;
   int indexCount_ = 0;
   std::array<Loop, MOST_LOOPS> loops_;

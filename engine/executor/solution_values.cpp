@@ -92,7 +92,7 @@ void Interpreter::scenarioProbability() {
   const StochasticModel* const model = ks_.objects->stochasticModel.get();
   const double scenario = std::trunc(e.value);
   const bool known = ks_.stochastic.stageCount > 0 && model != nullptr && scenario >= 1 &&
-                     scenario <= model->keptScenarios && isWhole(e.value);
+                     scenario <= model->keptScenarios && fitsInteger(e.value);
   if (!known && mode_ == Mode::Statements) end(ScenarioOutOfRange, {{wholeNumber(scenario)}, {}, {}, {}});
   double probability = 0;
   if (known)
@@ -107,7 +107,7 @@ void Interpreter::loadScenario() {
   Entry& e = top();
   if (e.kind == Kind::Text) end(BadTextArithmetic);
   if (e.kind == Kind::Undetermined) return;
-  if (!isNumber(e) || !isWhole(e.value)) end(BadScenarioIndex);
+  if (!isNumber(e) || !fitsInteger(e.value)) end(BadScenarioIndex);
   const int scenario = wholeNumber(e.value);
   --top_;
   if (scenario < 1 || scenario > model->keptScenarios) end(ScenarioOutOfRange, {{scenario}, {}, {}, {}});

@@ -74,7 +74,7 @@ double Interpreter::constantOf(const Entry& e, RunStatus wrong) const {
 int Interpreter::stageOf(const Entry& e, int lowest, RunStatus wrong) const {
   constexpr int mostStages = 1000000;  // each stage has its own random variables
   const double stage = constantOf(e, wrong);
-  if (!isWhole(stage) || stage < lowest || stage > mostStages) end(BadStage);
+  if (!fitsInteger(stage) || stage < lowest || stage > mostStages) end(BadStage);
   return static_cast<int>(stage);
 }
 
@@ -97,7 +97,7 @@ void Interpreter::declareSampleSize(std::span<const Entry> e) {
   if (e.size() != 2) end(BadSampleSize);
   const double size = constantOf(e[1], BadSampleSize);
   const int stage = stageOf(e[0], 1, BadSampleSize);
-  if (!isWhole(size)) end(BadSampleSize);
+  if (!fitsInteger(size)) end(BadSampleSize);
   makeStages(stage);
   at(ks_, ks_.stochastic.sampleSizes, stage + 1) = static_cast<int>(size);
 }
@@ -136,7 +136,7 @@ void Interpreter::declareOutcomeTable(StochasticModel& model, std::span<const En
   int sizes[2];
   for (int i = 0; i < 2; ++i) {
     const double size = constantOf(e[i + 1], BadDistribution);
-    if (!isWhole(size) || size < 1) end(BadDistributionParameter, {{}, {size}, {}, {}});
+    if (!fitsInteger(size) || size < 1) end(BadDistributionParameter, {{}, {size}, {}, {}});
     sizes[i] = static_cast<int>(size);
   }
   model.tables[name] = static_cast<int>(model.distributions.size());

@@ -76,12 +76,12 @@ bool FixedVariables::eligible(int row, int slot) {
   if (ks_.stochastic.stageCount >= 0 && at(ks_, ks_.vars.variableStage, slot) < 0) return false;  // random
   if (kept_[slot] != 0) return false;
   if (linearOnly_ && !isLinearIn(ks_, row, slot)) return false;
-  return rowVariables(ks_, row).size() > 1 || settles(row, slot);
+  return rowVariables(ks_, row).size() > 1 || determines(row, slot);
 }
 
 /// Whether a row leaves its variable one value, all others being known. What earlier passes have fixed stays
 /// so: rows were built on it.
-bool FixedVariables::settles(int row, int slot) {
+bool FixedVariables::determines(int row, int slot) {
   return at(ks_, ks_.vars.variableStatus, slot) == VARIABLE_FIXED || isMonotoneIn(ks_, row, slot);
 }
 
@@ -136,7 +136,7 @@ bool FixedVariables::reduce(int pass) {
     const std::span<const int> own = rowVariables(ks_, row);
     if (!std::all_of(own.begin(), own.end(), [&](int other) { return other == slot || fixed[other] != 0; }))
       continue;
-    if (own.size() > 1 && !settles(row, slot)) continue;
+    if (own.size() > 1 && !determines(row, slot)) continue;
     if (!solve(row, slot, pass)) return false;
     fixed[slot] = 1;
     slots_.push_back(slot);

@@ -104,9 +104,9 @@ class RowReader {
 /// Interval bounds of a value and its derivative.
 struct SlopeBounds {
   Interval value, slope;
-  bool isWhole = false;  // all along
+  bool isIntegral = false;  // all along
 
-  static SlopeBounds number(double value) { return {{value, value}, {0, 0}, karst::isWhole(value)}; }
+  static SlopeBounds number(double value) { return {{value, value}, {0, 0}, isWhole(value)}; }
   static SlopeBounds variable(KSTTYPE& ks, int slot) {
     return {rangeOf(ks, slot), {1, 1}, at(ks, ks.vars.isInteger, slot) == 1};
   }
@@ -121,11 +121,11 @@ SlopeBounds operator+(const SlopeBounds& a, const SlopeBounds& b) {
   constexpr double rounding = 1e-12;  // what is left of 0.1*X + 0.2*X - 0.3*X is no slope
   Interval slope = a.slope + b.slope;
   if (slope.isNumber() && std::abs(slope.low) <= rounding * std::abs(a.slope.low)) slope = {0, 0};
-  return {a.value + b.value, slope, a.isWhole && b.isWhole};
+  return {a.value + b.value, slope, a.isIntegral && b.isIntegral};
 }
 
 SlopeBounds operator*(const SlopeBounds& a, const SlopeBounds& b) {
-  return {a.value * b.value, a.slope * b.value + a.value * b.slope, a.isWhole && b.isWhole};
+  return {a.value * b.value, a.slope * b.value + a.value * b.slope, a.isIntegral && b.isIntegral};
 }
 
 SlopeBounds operator/(const SlopeBounds& a, const SlopeBounds& b) {
@@ -167,7 +167,7 @@ bool SlopeBounds::apply(ScalarCode code, SlopeBounds* arguments, std::size_t) {
       return true;
     case ScalarCode::INT:
     case ScalarCode::FLOOR:
-      return x.isWhole;
+      return x.isIntegral;
     case ScalarCode::LN:
     case ScalarCode::LOG10:
     case ScalarCode::SINH:

@@ -91,7 +91,7 @@ class RowTranslator {
   int position_ = 0;
   int depth_ = 0;
   int top_ = 0;
-  SetLoops loops_{Data::Settled};
+  SetLoops loops_{Data::Known};
   /// Items collected in each loop for MAX (counted up) or MIN (counted down).
   std::array<int, SetLoops::MOST_LOOPS + 1> extremes_;
   std::array<Entry, MOST_ENTRIES> stack_;

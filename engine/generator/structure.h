@@ -34,7 +34,7 @@ class FixedVariables {
  private:
   void markKept();
   bool eligible(int row, int slot);
-  bool settles(int row, int slot);
+  bool determines(int row, int slot);
   bool solve(int row, int slot, int pass);
   void listValues();
 

@@ -48,7 +48,7 @@ bool ask(KSTTYPE& ks, std::string_view prompt, int refusal, Accept accept) {
   }
 }
 
-bool isWhole(double value) {
+bool isIntegral(double value) {
   return value == std::trunc(value);
 }
 
@@ -129,7 +129,7 @@ void apiSetCommand(KSTTYPE& ks) {
     if (!takeTypedNumber(ks, id)) return restored = wordAtCursor(ks) == "DEFAULT";
     id = std::min<double>(id, LARGEST_CAPACITY);
     ks.message.number1 = static_cast<int>(id);
-    return id >= 1 && isWhole(id);
+    return id >= 1 && isIntegral(id);
   });
   if (restored) {
     dropLibraryParameters(ks);
@@ -150,7 +150,7 @@ void apiSetCommand(KSTTYPE& ks) {
   if (!ask(ks, "Parameter value?", 230, [&] {
         if (!takeOnlyTypedNumber(ks, value)) return false;
         if (!isReal) value = std::clamp<double>(value, -LARGEST_CAPACITY, LARGEST_CAPACITY);
-        return isReal || isWhole(value);
+        return isReal || isIntegral(value);
       }))
     return;
   if (!keepLibraryParameter(ks, static_cast<int>(id), isReal, value))

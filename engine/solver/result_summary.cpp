@@ -5,8 +5,8 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/stochastic_model.h"
-#include "engine/solver/rows_left_aside.h"
 #include "engine/solver/solver.h"
+#include "engine/solver/unsolved_rows.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
@@ -40,7 +40,7 @@ class Summary {
   }
 
   void found(const std::string& solution) {
-    line("  " + solution + (leavesRowsAside(ks_) ? " of a submodel" : "") + " found.");
+    line("  " + solution + (leavesRowsUnsolved(ks_) ? " of a submodel" : "") + " found.");
   }
   void objective() {
     if (ks_.rows.objectiveRow != 0) value(" Objective value:              ", s_.objective);

@@ -22,10 +22,10 @@ double information(KSTTYPE& ks, int item, NBmodel* model = nullptr) {
 
 /// The same for a stochastic model.
 double expectation(KSTTYPE& ks, int item) {
-  constexpr double endless = 1e29;
+  constexpr double unbounded = 1e29;
   double value = 0;
   const int code = NBgetStocInfo(ks.objects->solverModel, item, 0, &value);
-  return code == 0 && std::abs(value) < endless ? value : ks.run.minusInfinity;
+  return code == 0 && std::abs(value) < unbounded ? value : ks.run.minusInfinity;
 }
 
 int stochasticStatus(KSTTYPE& ks, int& status) {

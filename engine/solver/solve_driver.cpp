@@ -13,10 +13,10 @@
 #include "engine/kernel/option.h"
 #include "engine/kernel/status_items.h"
 #include "engine/reports/reports.h"
-#include "engine/solver/rows_left_aside.h"
 #include "engine/solver/saved_solver_model.h"
 #include "engine/solver/solve_run.h"
 #include "engine/solver/solver.h"
+#include "engine/solver/unsolved_rows.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
@@ -170,7 +170,7 @@ class Driver {
   bool prepare();
   void perform();
   void noteSolved();
-  void tellOfRowsLeftAside();
+  void tellOfUnsolvedRows();
   void tellOfSubmodels();
   void solve(bool ownRun);
   void clearRows();
@@ -224,16 +224,17 @@ void Driver::noteSolved() {
   solved = std::max(solved, 1 + (submodels_.empty() ? ks_.code.expressionCount : 0));
 }
 
-void Driver::tellOfRowsLeftAside() {
-  const int solved = ks_.solver.solvedExpressions, aside = nextOutsideSubmodels(ks_, std::max(solved - 1, 0));
+void Driver::tellOfUnsolvedRows() {
+  const int solved = ks_.solver.solvedExpressions,
+            unsolved = nextOutsideSubmodels(ks_, std::max(solved - 1, 0));
   // Statements of the model may have kept their solves quiet, which doesn't mean this.
   const int terse = sessionOptions->integers[opt::TERSEO - 1];
-  if (terse > 1 || ks_.executor.dryRun != 0 || aside == 0) return;
+  if (terse > 1 || ks_.executor.dryRun != 0 || unsolved == 0) return;
   if (solved == 0) {
     writeLine(ks_, "  The model wasn't solved: once its CALC sections report on it or write it,");
     writeLine(ks_, "  only @SOLVE solves. They know only what stands above them.");
   } else if (solved > 1 || ks_.compiler.submodels.names.count == 0) {
-    const int line = modelLineOf(ks_, at(ks_, ks_.code.expressionStart, aside) + 1);
+    const int line = modelLineOf(ks_, at(ks_, ks_.code.expressionStart, unsolved) + 1);
     writeLine(ks_, "  What stands below @SOLVE was left aside, from line " + std::to_string(line) + " on:");
     writeLine(ks_, "  a CALC section solves only what stands above it.");
   } else {
@@ -389,7 +390,7 @@ bool Driver::run() {
     // The model may have solved itself.
     if (ks_.solver.solvedInModel > 0) {
       if (ks_.solver.valuesKnown != 0) runOutputOperations(ks_, OutputChoice::New);
-      tellOfRowsLeftAside();
+      tellOfUnsolvedRows();
     }
     if (ks_.solver.solvedInModel > 0 && writesFile(operation_)) tellOfSubmodels();
     const bool goesOn = ks_.solver.solvedInModel > 0

@@ -1,4 +1,4 @@
-#include "engine/solver/rows_left_aside.h"
+#include "engine/solver/unsolved_rows.h"
 
 #include "engine/kernel/kernel.h"
 
@@ -12,7 +12,7 @@ int nextOutsideSubmodels(KSTTYPE& ks, int expression) {
   return expression <= ks.code.expressionCount ? expression : 0;
 }
 
-bool leavesRowsAside(KSTTYPE& ks) {
+bool leavesRowsUnsolved(KSTTYPE& ks) {
   if (ks.rows.count == 0 || nextOutsideSubmodels(ks, 0) == 0) return false;
   const View<int> range = view(ks, ks.compiler.submodelRange), start = view(ks, ks.code.expressionStart);
   const int word = at(ks, ks.rows.firstCodeWord, 1);
