@@ -53,7 +53,7 @@ class Equation {
   EquationResult finish(const Point& end, bool solved, std::optional<double> fraction = {}) {
     at(ks_, ks_.vars.variableValue, slot_) = end.x;
     at(ks_, ks_.rows.slackValue, row_) = end.f;
-    return {solved, fraction};
+    return {solved, undefined_, fraction};
   }
 
   KSTTYPE& ks_;
@@ -61,6 +61,7 @@ class Equation {
   const bool integer_;
   const Interval range_;
   const double margin_ = realOption(ks_, opt::FLFTOL);
+  bool undefined_ = false;
   double scale_ = 1;  ///< of the residuals
   Point nearest_{};   ///< with the smallest residual in the range
 };
@@ -69,6 +70,7 @@ Equation::Point Equation::evaluate(double x) {
   at(ks_, ks_.vars.variableValue, slot_) = x;
   const Evaluation e = evaluateRow(ks_, row_);
   const Point point{x, e.status == 0 ? e.value : NAN};
+  undefined_ |= e.status == static_cast<int>(RunStatus::UndefinedArithmetic);
   if (range_.holds(x) && (!nearest_.isDefined() || std::abs(point.f) < std::abs(nearest_.f)))
     nearest_ = point;
   return point;
@@ -86,7 +88,9 @@ EquationResult Equation::solve() {
   scale_ = std::fmax(1, std::fmin(std::abs(start.f), std::abs(zero.f)));
 
   Root root = secant(start.x != 0 ? zero : guess, start);
+  const bool undefined = undefined_;
   if (!root) root = searchMagnitudes();
+  undefined_ = undefined;
   // A function may be flat where rounding keeps it from zero.
   if (!root && std::abs(nearest_.f) <= ROOT_TOLERANCE * scale_) root = nearest_;
   return root ? accept(*root) : finish(nearest_, false);

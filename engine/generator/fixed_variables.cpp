@@ -173,6 +173,7 @@ bool FixedVariables::solve(int row, int slot, int pass) {
   if (!result.solved) {
     ks_.message.number1 = row;
     ks_.message.number2 = slot;
+    ks_.message.number3 = result.undefined ? 1 : 0;
     ks_.message.number4 = result.fraction.has_value() ? 1 : 0;
     ks_.message.real1 = result.fraction.value_or(0);
     result_.message = msg::RootNotFound;

@@ -64,6 +64,7 @@ int modelLineOf(KSTTYPE& ks, int position);
 /// What solveEquation came to for an equation and the variable that it determines.
 struct EquationResult {
   bool solved;
+  bool undefined = false;               ///< where the search began, the row had no value at some points
   std::optional<double> fraction = {};  ///< a root that was refused because the variable is integer
 };
 
