@@ -194,6 +194,11 @@ int solveParts(NBmodel& model, RunWatch& watch, const std::function<int(NBmodel&
   return byComponents ? *byComponents : solve(model, watch);
 }
 
+int solveGlobalParts(NBmodel& model, RunWatch& watch) {
+  return solveParts(model, watch,
+                    [](NBmodel& part, RunWatch& time) { return solveGlobally(part, time, part.solution); });
+}
+
 // One solve: tries the forms of the model in turn, until a solver has an answer that holds.
 class Driver {
  public:
@@ -338,7 +343,7 @@ class Driver {
     };
     const auto searchSpace = [&](double work) {
       RunWatch turn(model, watch, work);
-      return solveGlobally(model, turn, model.solution);
+      return solveGlobalParts(model, turn);
     };
     const int result = searchInTurns(model, watch, patience, {searchLinear, searchSpace});
     reportEnd(model, watch);
@@ -353,10 +358,7 @@ class Driver {
     if (goal_ == Goal::Integer) {
       result = solveParts(model, watch, solveDecisions);
     } else if (isCurved) {
-      const auto searchSpace = [](NBmodel& part, RunWatch& time) {
-        return solveGlobally(part, time, part.solution);
-      };
-      result = goal_ == Goal::Global ? solveParts(model, watch, searchSpace) : searchCurved(model, watch);
+      result = goal_ == Goal::Global ? solveGlobalParts(model, watch) : searchCurved(model, watch);
       if (goal_ == Goal::Continuous || !isDiscrete(model.data)) settleBesideStep(model, watch);
     } else if (goal_ == Goal::Global && isDiscrete(model.data)) {
       result = solveMip(model, watch, model.solution);

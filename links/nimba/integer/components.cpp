@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer.h"
@@ -25,8 +26,8 @@ void joinAll(Groups& groups, const std::vector<int>& columns) {
   for (const int column : columns) groups.join(columns.front(), column);
 }
 
-// By column, the number of its component; `count` is how many there are. Columns that no integer column is
-// joined to belong to the first one; fixed ones don't count.
+// By column, the number of its component; `count` is how many there are. Only those with an integer column
+// count, in continuous models those with a nonlinear one; all other columns belong to the first.
 std::vector<int> componentsOf(const NBmodel& model, int& count) {
   const ModelData& data = model.data;
   Groups groups(data.columns);
@@ -53,11 +54,15 @@ std::vector<int> componentsOf(const NBmodel& model, int& count) {
   for (const AllDifferent& set : data.allDifferent) joinAll(groups, set.columns);
 
   std::vector<int> number(data.columns, -1), result(data.columns);  // by the column that represents a group
+  std::vector<int> decisive = nonlinearColumns(model);
+  if (isDiscrete(data)) {
+    decisive.resize(data.columns);
+    std::iota(decisive.begin(), decisive.end(), 0);
+    std::erase_if(decisive, [&](int j) { return data.columnType[j] == 'C'; });
+  }
   count = 0;
-  for (int j = 0; j < data.columns; ++j)
-    if (int& known = number[groups.find(j)];
-        known < 0 && data.columnType[j] != 'C' && data.lower[j] < data.upper[j])
-      known = count++;
+  for (const int j : decisive)
+    if (int& known = number[groups.find(j)]; known < 0 && data.lower[j] < data.upper[j]) known = count++;
   for (int j = 0; j < data.columns; ++j) result[j] = std::max(number[groups.find(j)], 0);
   return result;
 }
@@ -176,7 +181,8 @@ std::vector<Component> split(NBmodel& model, const std::vector<int>& component, 
 // Puts the components' solutions together; false while one of them has none.
 bool join(NBmodel& model, const std::vector<Component>& components, Solution& solution) {
   const ModelData& data = model.data;
-  solution = {{.solved = true, .integer = true, .status = NB_STATUS_OPTIMAL, .bound = data.constant}};
+  solution = {
+      {.solved = true, .integer = isDiscrete(data), .status = NB_STATUS_OPTIMAL, .bound = data.constant}};
   solution.primal.resize(data.columns);
   for (const Component& one : components) {
     const Solution& part = one.model->solution;
@@ -205,8 +211,10 @@ bool hasLimitOfSteps(const NBmodel& model) {
 std::optional<int> solveByComponents(NBmodel& model, RunWatch& watch,
                                      const std::function<int(NBmodel&, RunWatch&)>& solve) {
   const ModelData& data = model.data;
-  if ((!model.nonlinear && isSmall(model)) || !model.excluded.empty() || !data.cones.empty() || !data.matrices.empty() ||
-      !isInfinite(hurdleOf(model)) || hasLimitOfSteps(model))
+  // Small linear and convex problems are solved sooner than divided, and so are those solved by tangents.
+  const bool isLinear = !model.nonlinear && data.quadratic.empty();
+  if (((model.nonlinear || isSmall(model)) && (isLinear || isConvex(model))) || !model.excluded.empty() ||
+      !data.cones.empty() || !data.matrices.empty() || !isInfinite(hurdleOf(model)) || hasLimitOfSteps(model))
     return {};
   int count = 0;
   const std::vector<int> component = componentsOf(model, count);

@@ -7,10 +7,9 @@
 
 namespace karst::nimba {
 
-// Solves a model whose integer columns fall into connected components: no row, product or
-// set joins them, so each is solved alone. `solve` fills in a model's solution and gives 0 or the code of
-// what stopped it. Nothing where there is one component only, or one of them has no solution that can be
-// relied on.
+// Solves a model that falls into connected components: no row, function, product or set joins them, so each
+// is solved alone. `solve` fills in a model's solution and gives 0 or the code of what stopped it. Nothing
+// where there is one component only, or one of them has no solution that can be relied on.
 std::optional<int> solveByComponents(NBmodel& model, RunWatch& watch,
                                      const std::function<int(NBmodel&, RunWatch&)>& solve);
 
