@@ -264,7 +264,7 @@ TEST(Integer, PartsThatNothingJoinsAreSolvedAlone) {
         const Expr amount = model.column(0, 10, 'I');
         model.row(amount - 10 * take, 'L', 0);
         value = value + worth * amount / (amount + double(3 + random() % 7)) - 5 * take;
-        used[0] = used[0] + amount;
+        used[0] = used[0] + pow(amount, 1.2);
       } else {
         value = value + worth * take;
         for (Expr& one : used) one = one + double(5 + random() % 41) * take;

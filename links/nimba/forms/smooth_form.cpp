@@ -36,7 +36,8 @@ std::vector<bool> rowsWithOwnColumn(const ModelData& data) {
 // With a point, only steps go: what they are worth there takes their place.
 std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const ModelData& region,
                                        bool takesRoots = false, const std::vector<double>* point = nullptr) {
-  if (!model.nonlinear) return {};
+  const bool hasCode = !model.data.code.words.empty();  // a component of another model has none
+  if (!model.nonlinear || !hasCode) return {};
   SmoothForm form(model);
   ModelData& data = form.model.data;
   Instructions& code = data.code;

@@ -27,7 +27,7 @@ void joinAll(Groups& groups, const std::vector<int>& columns) {
 }
 
 // By column, the number of its component; `count` is how many there are. Only those with an integer column
-// count, in continuous models those with a nonlinear one; all other columns belong to the first.
+// count, in continuous models those with several nonlinear ones; all other columns belong to the first.
 std::vector<int> componentsOf(const NBmodel& model, int& count) {
   const ModelData& data = model.data;
   Groups groups(data.columns);
@@ -54,7 +54,9 @@ std::vector<int> componentsOf(const NBmodel& model, int& count) {
   for (const AllDifferent& set : data.allDifferent) joinAll(groups, set.columns);
 
   std::vector<int> number(data.columns, -1), result(data.columns);  // by the column that represents a group
-  std::vector<int> decisive = nonlinearColumns(model);
+  std::vector<int> decisive = nonlinearColumns(model), members(data.columns);
+  for (const int j : decisive) ++members[groups.find(j)];
+  std::erase_if(decisive, [&](int j) { return members[groups.find(j)] == 1; });
   if (isDiscrete(data)) {
     decisive.resize(data.columns);
     std::iota(decisive.begin(), decisive.end(), 0);
