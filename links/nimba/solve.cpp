@@ -7,7 +7,6 @@
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/forms/big_m_form.h"
 #include "links/nimba/forms/discrete_form.h"
-#include "links/nimba/forms/smooth_form.h"
 #include "links/nimba/forms/substitution.h"
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/global/second_look.h"
@@ -128,41 +127,6 @@ int solveDecisions(NBmodel& model, RunWatch& watch) {
                                   : solveMip(model, watch, model.solution);
 }
 
-// Near a discontinuity the nonlinear solver stops slightly off it, where the displayed values may lie on the
-// other side. Solves again on the side of the displayed values and on that of the solver's, and keeps the
-// better solution unless the displayed values themselves are better.
-void settleBesideStep(NBmodel& model, RunWatch& watch) {
-  const Solution known = model.solution;
-  if (known.primal.empty() || known.status == NB_STATUS_UNBOUNDED) return;
-  Solution read;
-  read.primal = asRead(model.data, known.primal);
-  const double room = std::max(1.0, std::abs(known.objective));
-  const bool isDefined = describePoint(model, model.data, read);
-  if (isDefined && std::abs(read.objective - known.objective) <= 1e-6 * room) return;
-  Solution best;
-  for (const std::vector<double>& point : {read.primal, known.primal}) {
-    std::optional<SmoothForm> form = formBeside(model, point);
-    if (!form) return;
-    Solution& found = form->model.solution;
-    form->model.data.start = point;
-    const int result =
-        hasNonlinearTerms(form->model)
-            ? solveLocally(form->model, form->model.data, 1, watch, found)
-            : solveLinear(form->model, form->model.data, NB_METHOD_FREE, watch, found, form->model.basis);
-    const bool isSolved = found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_LOCAL_OPTIMAL;
-    if (result == NB_OK && isSolved && form->takeSolution(model) &&
-        (best.primal.empty() || model.data.sense * (model.solution.objective - best.objective) < 0))
-      best = model.solution;
-  }
-  model.solution = known;
-  if (best.primal.empty() || (isDefined && model.data.sense * (best.objective - read.objective) > 0)) return;
-  const bool isSame = std::abs(best.objective - known.objective) <= 1e-4 * room;
-  best.status = isSame && known.status == NB_STATUS_OPTIMAL ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL;
-  best.bound = known.bound;
-  best.integer = known.integer;
-  model.solution = std::move(best);
-}
-
 int searchCurved(NBmodel& model, RunWatch& watch) {
   constexpr double briefly = 1, longer = 5;  // seconds
   Solution& solution = model.solution;
@@ -262,12 +226,12 @@ class Driver {
   // Euclidean norms are written as second-order cones.
   std::optional<int> solveDistances() {
     if (!taken(ShortWay::DistanceCones) && given_.data.matrices.empty()) return std::nullopt;
-    std::optional<SmoothForm> form = distanceForm(given_);
+    std::optional<BigMForm> form = secondOrderConeForm(given_);
     if (!form) return {};
     return solveThrough(*form, given_, [&](NBmodel& conic) { return solveCones(conic); });
   }
 
-  // The big-M form, else the smooth form, else the model as it is.
+  // The big-M form, else the epigraph form, else the model as it is.
   int tryForms(NBmodel& model) {
     const auto solve = [&](NBmodel& form) { return this->solve(form); };
     for (const bool relax : {true, false}) {
@@ -288,8 +252,8 @@ class Driver {
       if (!isRelaxed) break;
     }
     for (const bool relax : {true, false})
-      if (std::optional<SmoothForm> smooth = smoothForm(model, relax))
-        if (const std::optional<int> result = solveThrough(*smooth, model, solve)) return *result;
+      if (std::optional<BigMForm> form = epigraphForm(model, relax))
+        if (const std::optional<int> result = solveThrough(*form, model, solve)) return *result;
     return solve(model);
   }
 
@@ -359,7 +323,6 @@ class Driver {
       result = solveParts(model, watch, solveDecisions);
     } else if (isCurved) {
       result = goal_ == Goal::Global ? solveGlobalParts(model, watch) : searchCurved(model, watch);
-      if (goal_ == Goal::Continuous || !isDiscrete(model.data)) settleBesideStep(model, watch);
     } else if (goal_ == Goal::Global && isDiscrete(model.data)) {
       result = solveMip(model, watch, model.solution);
     } else {

@@ -4,16 +4,17 @@
 
 #include "links/nimba/forms/big_m_rows.h"
 #include "links/nimba/forms/discrete_form.h"
-#include "links/nimba/forms/extension.h"
 #include "links/nimba/forms/product_form.h"
-#include "links/nimba/forms/row_values.h"
+#include "links/nimba/forms/row_writer.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/relations/piecewise_linear.h"
+#include "links/nimba/rows/comparisons.h"
 #include "links/nimba/rows/nonlinear.h"
+#include "numerics/scalar_codes.h"
 
 namespace karst::nimba {
 namespace {
@@ -25,13 +26,28 @@ double settled(double value) {
   return std::abs(value - shown) <= 1e-11 * std::max(1.0, std::abs(value)) ? shown : value;
 }
 
+// What becomes of terms that no linear rows can hold.
+enum class Style {
+  BigM,      // binary columns hold them
+  Epigraph,  // they stay functions
+  Cones,     // the same, but roots that are penalised become columns, too
+};
+
 class BigMWriter {
  public:
-  BigMWriter(const NBmodel& model, BigMForm& form, double gap)
-      : model_(model), form_(form), gap_(gap), relations_(relationsOf(model, model.data)) {}
+  BigMWriter(const NBmodel& model, BigMForm& form, Style style, double gap = 0)
+      : model_(model),
+        form_(form),
+        style_(style),
+        gap_(gap),
+        relations_(relationsOf(model, model.data, style == Style::BigM ? Origins::Known : Origins::Complete)),
+        hasFunctions_(std::ranges::any_of(relations_.relations,
+                                          [&](const Relation& relation) { return isFunction(relation); })) {}
 
+  // False where that can't be written, or nothing changes.
   bool write(bool relax) {
-    if (!relations_.isComplete || !findLimits()) return false;
+    relations_.rows.resize(model_.data.rows);  // the functions imply the others
+    if (!findLimits()) return false;
     findFunctions();
     findSides(relax);
     ModelData& data = form_.model.data;
@@ -42,9 +58,16 @@ class BigMWriter {
     values_.resize(relations_.variables());
     for (int j = 0; j < relations_.columns; ++j) values_[j] = AuxiliaryVariables::variable(j);
     try {
-      for (const Relation& relation : relations_.relations)
-        if (sides_[relation.result].any() && (!isProduct(relation) || isInside_[relation.result]))
-          values_[relation.result] = valueOf(relation);
+      for (int variable = relations_.columns; variable < relations_.variables(); ++variable)
+        if (isUsed_[variable] && !relationOf(variable)) values_[variable] = asWritten(variable);
+      bool isChanged = false;
+      for (const Relation& relation : relations_.relations) {
+        if (!isUsed_[relation.result]) continue;
+        const size_t functions = written_.size();
+        values_[relation.result] = staysFunction(relation) ? asWritten(relation.result) : valueOf(relation);
+        isChanged |= relation.kind != Relation::Sum && written_.size() == functions;
+      }
+      if (!isChanged) return false;
       rows.finish();
       writeRows();
     } catch (CannotWrite) {
@@ -66,6 +89,51 @@ class BigMWriter {
     return relation.kind == Relation::Product ||
            (relation.kind == Relation::Univariate &&
             relations_.functions[relation.function] == UnivariateFunction::power(2));
+  }
+
+  // Whether it is neither piecewise linear nor a product.
+  bool isFunction(const Relation& relation) const {
+    return relation.kind == Relation::Quotient || relation.kind == Relation::LogMean ||
+           (relation.kind == Relation::Univariate && !isProduct(relation) &&
+            relations_.functions[relation.function] != UnivariateFunction::size());
+  }
+
+  // Whether a relation is left as it is written.
+  bool staysFunction(const Relation& relation) const {
+    if (style_ == Style::BigM) return isFunction(relation);
+    const Sides sides = sides_[relation.result];
+    if (relation.kind == Relation::Sum) return false;
+    if (const std::optional<PiecewiseLinear::Course> course = courseOf(relation))
+      return std::ranges::any_of(course->corners, [&](const PiecewiseLinear::Corner& corner) {
+        return corner.jump != 0 || (corner.turn * sides).above;
+      });
+    switch (relation.kind) {
+      case Relation::Univariate:
+        return sides.above || !(relations_.functions[relation.function] == UnivariateFunction::size() ||
+                                (style_ == Style::Cones && isRoot(relation)));
+      case Relation::Largest:
+        return sides.above || relations_.isIntegral[relation.result];
+      case Relation::Smallest:
+        return sides.below || relations_.isIntegral[relation.result];
+      default:
+        return true;
+    }
+  }
+  bool isRoot(const Relation& relation) const {
+    return relation.kind == Relation::Univariate &&
+           relations_.functions[relation.function] == UnivariateFunction::power(0.5);
+  }
+
+  // A column that stands for a function until the rows are written.
+  LinearForm columnFor(int variable, WrittenFunction function) {
+    const LinearForm column = rows_->addColumn('C', box_[variable]);
+    written_[column.terms[0].column] = std::move(function);
+    return column;
+  }
+  LinearForm asWritten(int variable) {
+    const auto origin = relations_.origins.find(variable);
+    if (origin == relations_.origins.end()) throw CannotWrite{};
+    return columnFor(variable, {origin->second, {}, {}});
   }
 
   // What the columns have of their own, and what all rows leave to each variable.
@@ -261,14 +329,26 @@ class BigMWriter {
   void passSides() {
     sides_.assign(relations_.variables(), {});
     isInside_.assign(relations_.variables(), false);
-    for (const LinearTerm& term : relations_.objective)
+    isUsed_.assign(relations_.variables(), false);
+    const ModelData& data = model_.data;  // sets and matrices hold their columns on both sides
+    for (const SemiContinuous& semi : data.semiContinuous) sides_[semi.column] = Sides::both();
+    for (const SpecialSet& set : data.sets)
+      for (const int column : set.columns) sides_[column] = Sides::both();
+    for (const SemidefiniteMatrix& matrix : data.matrices)
+      for (const SemidefiniteMatrix::Element& element : matrix.elements)
+        sides_[element.column] = Sides::both();
+    for (const LinearTerm& term : relations_.objective) {
       sides_[term.column] |= term.coefficient * Sides{false, true};
+      isUsed_[term.column] = true;
+    }
     for (size_t i = 0; i < relations_.rows.size(); ++i) {
       const BoundedRow& row = relations_.rows[i];
       // A row whose sum is held from above has terms that gain by being too small.
       const Sides sides{row.low > -UNLIMITED && held_[i].below, row.high < UNLIMITED && held_[i].above};
-      for (const LinearTerm& term : row.terms)
+      for (const LinearTerm& term : row.terms) {
         if (term.column != defined_[i].column) sides_[term.column] |= term.coefficient * sides;
+        if (sides.any()) isUsed_[term.column] = true;
+      }
     }
     for (size_t i = relations_.relations.size(); i-- > 0;)
       if (const Relation& relation = relations_.relations[i]; sides_[relation.result].any())
@@ -277,9 +357,12 @@ class BigMWriter {
 
   void passToArguments(const Relation& relation) {
     const Sides sides = sides_[relation.result];
+    const bool isUsed = isUsed_[relation.result] && (style_ == Style::BigM || !staysFunction(relation));
     const auto pass = [&](int variable, const Sides& wanted) {
+      if (variable < 0) return;
       sides_[variable] |= wanted;
       isInside_[variable] = true;
+      if (isUsed) isUsed_[variable] = true;
     };
     const auto signOf = [](const Interval& values) {
       return values.low >= 0 ? 1 : values.high <= 0 ? -1 : 0;
@@ -324,8 +407,12 @@ class BigMWriter {
         pass(relation.first, byRange(box_[relation.second]));
         pass(relation.second, byRange(box_[relation.first]));
         return;
+      case Relation::Univariate:
+        if (isRoot(relation)) return pass(relation.first, sides);
+        [[fallthrough]];
       default:
         pass(relation.first, Sides::both());
+        pass(relation.second, Sides::both());
     }
   }
 
@@ -347,7 +434,8 @@ class BigMWriter {
       case Relation::Sum:
         return lineOf(relation.constant, relation.terms);
       case Relation::Univariate:
-        if (relations_.functions[relation.function] != UnivariateFunction::size()) throw CannotWrite{};
+        if (style_ == Style::Cones && isRoot(relation)) return rows_->root(first);
+        if (isProduct(relation)) return productOf(relation);
         return rows_->size(first, limitsOf(relation.first), sides);
       case Relation::Largest:
       case Relation::Smallest: {
@@ -375,12 +463,8 @@ class BigMWriter {
       }
       case Relation::Integral:
         return rows_->wholeBelow(first, result);
-      case Relation::Product: {
-        const LinearForm& second = values_[relation.second];
-        if (rows_->isSwitch(first)) return rows_->timesSwitch(second, first, sides);
-        if (rows_->isSwitch(second)) return rows_->timesSwitch(first, second, sides);
-        throw CannotWrite{};
-      }
+      case Relation::Product:
+        return productOf(relation);
       default:
         throw CannotWrite{};
     }
@@ -407,102 +491,131 @@ class BigMWriter {
     return value.result();
   }
 
-  // A sum of variables; products among them become quadratic terms.
-  LinearForm rowOf(int row, double constant, const std::vector<LinearTerm>& terms) {
-    FormSum sum(constant);
-    for (const LinearTerm& term : terms) {
-      const Relation* relation = relationOf(term.column);
-      if (relation && isProduct(*relation) && !isInside_[term.column])
-        addProduct(row, term.coefficient, *relation, sum);
-      else
-        sum.add(term.coefficient, values_[term.column]);
-    }
-    return sum.result();
-  }
-
-  void addProduct(int row, double factor, const Relation& relation, FormSum& sum) {
+  // Products that nothing else depends on stay quadratic terms, unless there are other functions, too.
+  LinearForm productOf(const Relation& relation) {
+    const bool isSquare = relation.second < 0;
+    LinearForm first = values_[relation.first], second = isSquare ? first : values_[relation.second];
+    if (first.isConstant()) return scaled(first.constant, second);
+    if (second.isConstant()) return scaled(second.constant, first);
+    if (isInside_[relation.result] || hasFunctions_)
+      if (const auto product = rows_->product(first, second, sides_[relation.result])) return *product;
     constexpr size_t most = 16;  // pairs
-    LinearForm a = values_[relation.first],
-               b = values_[relation.second < 0 ? relation.first : relation.second];
-    if (a.terms.size() * b.terms.size() > most)
-      for (LinearForm* side : {&a, &b}) *side = rows_->columnOf(*side);
-    sum.add(factor * a.constant * b.constant);
-    sum.add(factor * b.constant, {0, a.terms});
-    sum.add(factor * a.constant, {0, b.terms});
-    for (const LinearTerm& i : a.terms)
-      for (const LinearTerm& j : b.terms)
-        products_[{row, std::min(i.column, j.column), std::max(i.column, j.column)}] +=
-            factor * i.coefficient * j.coefficient;
+    if (first.terms.size() * second.terms.size() > most) {
+      first = rows_->columnOf(first);
+      if (!isSquare) second = rows_->columnOf(second);
+    }
+    return columnFor(relation.result, {{}, first, isSquare ? LinearForm{} : second});
   }
 
+  // The rows as code, from which the form is loaded.
   void writeRows() {
     ModelData& data = form_.model.data;
-    const LinearForm cost = rowOf(-1, relations_.constant, relations_.objective);
-    std::vector<LinearForm> lines;
-    for (size_t i = 0; i < relations_.rows.size(); ++i)
-      lines.push_back(rowOf(static_cast<int>(i), 0, relations_.rows[i].terms));
-    data.cost.assign(data.columns, 0);
-    for (const LinearTerm& term : cost.terms) data.cost[term.column] = data.sense * term.coefficient;
-    data.constant += data.sense * cost.constant;
-
-    data.matrix = {};
-    data.matrix.start.assign(data.columns + 1, 0);
-    data.rows = 0;
+    std::vector<int> columns(data.columns);
+    int count = 0;
+    for (int j = 0; j < data.columns; ++j) {
+      columns[j] = count;
+      if (written_.contains(j)) continue;
+      data.columnType[count] = data.columnType[j];
+      data.lower[count] = data.lower[j];
+      data.upper[count++] = data.upper[j];
+    }
+    data.columns = count;
+    data.columnType.resize(count), data.lower.resize(count), data.upper.resize(count);
+    data.code = {};
+    RowWriter writer(data.code, written_, std::move(columns));
+    LinearForm cost = scaled(data.sense, lineOf(relations_.constant, relations_.objective));
+    cost.constant += data.constant;
+    data.code.objective = writer.write(cost);
     data.rowType.clear();
-    data.rhs.clear();
-    Extension extension(data);
-    for (size_t i = 0; i < lines.size(); ++i) {
+    const auto add = [&](char type, const LinearForm& line, int squared) {
+      data.rowType.push_back(type);
+      data.code.rows.push_back(writer.write(line, squared));
+    };
+    for (size_t i = 0; i < relations_.rows.size(); ++i) {
       const BoundedRow& row = relations_.rows[i];
       const bool above = row.high < UNLIMITED && held_[i].above,
                  below = row.low > -UNLIMITED && held_[i].below;
       if (!above && !below)
-        extension.addRow('E', 0, {});
+        add('E', {}, -1);
       else
-        extension.addRow(above && below ? 'E'
-                         : above        ? 'L'
-                                        : 'G',
-                         (above ? row.high : row.low) - lines[i].constant, std::move(lines[i].terms));
+        add(!below ? 'L' : !above ? 'G' : 'E', lineOf(above ? -row.high : -row.low, row.terms), -1);
     }
-    for (BigMRows::Row& row : rows_->rows) {
-      extension.addRow(row.type, -row.line.constant, std::move(row.line.terms));
+    for (const BigMRows::Row& row : rows_->rows) add(row.type, row.line, row.squared);
+    const Instructions& given = model_.data.code;
+    for (const SemidefiniteMatrix& matrix : model_.data.matrices) {
+      const CodeSpan& place = given.rows[matrix.row];
+      data.code.rows[matrix.row] = {static_cast<int>(data.code.words.size()), place.length};
+      data.code.words.insert(data.code.words.end(), given.words.begin() + place.start,
+                             given.words.begin() + place.start + place.length);
     }
-    extension.finish();
-    data.quadratic.clear();
-    for (const auto& [key, coefficient] : products_) {
-      const auto [row, first, second] = key;
-      const double inSense = row < 0 ? data.sense * coefficient : coefficient;
-      if (coefficient != 0)
-        data.quadratic.push_back({row, first, second, first == second ? 2 * inSense : inSense});
-    }
+    data.rows = static_cast<int>(data.rowType.size());
   }
 
   const NBmodel& model_;
   BigMForm& form_;
+  const Style style_;
   const double gap_;
   Relations relations_;
+  const bool hasFunctions_;
   Box declared_, box_;
   std::vector<Function> functions_;             // by variable
   std::vector<std::vector<LinearTerm>> bases_;  // sums that are the one value of some functions
   std::map<std::vector<std::pair<int, double>>, int> knownBases_;
   Box baseLimits_;
-  std::vector<int> place_;           // by variable: its relation, or -1
-  std::vector<LinearTerm> defined_;  // by row: the column that it defines, or -1
-  std::vector<Sides> held_;          // by row
-  std::vector<Sides> sides_;         // by variable
-  std::vector<bool> isInside_;       // by variable: whether it is an argument of a relation
+  std::vector<int> place_;                  // by variable: its relation, or -1
+  std::vector<LinearTerm> defined_;         // by row: the column that it defines, or -1
+  std::vector<Sides> held_;                 // by row
+  std::vector<Sides> sides_;                // by variable
+  std::vector<bool> isInside_;              // by variable: whether it is an argument of a relation
+  std::vector<bool> isUsed_;                // by variable: whether its value stands in the form
+  std::map<int, WrittenFunction> written_;  // by column that stands for one
   BigMRows* rows_ = nullptr;
-  std::vector<LinearForm> values_;                        // by variable
-  std::map<std::tuple<int, int, int>, double> products_;  // by row and columns
+  std::vector<LinearForm> values_;  // by variable
 };
 
-// Whether all functions are piecewise linear, as far as their arguments are.
-bool hasOnlyPieces(const Nonlinear& rows) {
-  return std::ranges::all_of(rows.functions, [](const RowFunction& function) {
-    return std::ranges::all_of(function.nodes, [](const ExpressionNode& node) {
-      if (node.kind == ExpressionNode::User) return false;
-      return node.kind != ExpressionNode::Function || isBent(node.function->scalarCode);
-    });
-  });
+// Whether a function is piecewise linear, perhaps with jumps.
+bool isPiecewiseLinear(int code) {
+  switch (code) {
+    case ScalarCode::ABS:
+    case ScalarCode::MAX:
+    case ScalarCode::MIN:
+    case ScalarCode::IF:
+    case ScalarCode::SIGN:
+    case ScalarCode::AND:
+    case ScalarCode::OR:
+    case ScalarCode::NOT:
+    case ScalarCode::INT:
+    case ScalarCode::FLOOR:
+    case ScalarCode::MOD:
+    case ScalarCode::WRAP:
+    case ScalarCode::EP_ROUND:
+    case ScalarCode::EP_ROUNDUP:
+    case ScalarCode::EP_ROUNDDOWN:
+      return true;
+    default:
+      return isComparison(code);
+  }
+}
+
+// What kinds of functions there are.
+struct Functions {
+  bool piecewiseLinear = false, roots = false, others = false;
+};
+
+Functions functionsOf(const NBmodel& model) {
+  Functions found;
+  if (!model.nonlinear) return found;
+  for (const RowFunction& function : model.nonlinear->functions)
+    for (const ExpressionNode& node : function.nodes) {
+      found.piecewiseLinear |= node.kind == ExpressionNode::Choice;
+      found.others |= node.kind == ExpressionNode::User;
+      if (node.kind != ExpressionNode::Function) continue;
+      const int code = node.function->scalarCode;
+      (isPiecewiseLinear(code)    ? found.piecewiseLinear
+       : code == ScalarCode::SQRT ? found.roots
+                                  : found.others) = true;
+    }
+  return found;
 }
 
 // A problem whose products all have a binary factor, as a linear one.
@@ -515,7 +628,6 @@ bool writeProducts(BigMForm& form) {
 }
 
 void dropText(ModelData& data) {
-  data.code = {};
   data.names = {};
   data.property.clear();
   data.blocks = {};
@@ -523,21 +635,44 @@ void dropText(ModelData& data) {
   if (!data.priorities.empty()) data.priorities.resize(data.columns);
 }
 
+std::optional<BigMForm> writtenForm(const NBmodel& model, Style style, bool relax, double gap = 0) {
+  BigMForm form(model);
+  if (!BigMWriter(model, form, style, gap).write(relax)) return {};
+  form.isEpigraph = style != Style::BigM;
+  dropText(form.model.data);
+  if (!form.load(true)) return {};
+  if (!form.model.nonlinear) form.model.data.code = {};
+  return form;
+}
+
 }  // namespace
 
 std::optional<BigMForm> bigMForm(const NBmodel& model, double gap, bool relax) {
-  const bool isQuadratic = !model.data.quadratic.empty();
-  if (model.nonlinear ? !hasOnlyPieces(*model.nonlinear) : !isQuadratic || isConvex(model)) return {};
-  BigMForm form(model);
-  ModelData& data = form.model.data;
-  if (model.nonlinear && !BigMWriter(model, form, gap).write(relax)) return {};
-  dropText(data);
-  if (!isQuadratic && !form.load(false)) return {};
-  if (data.quadratic.empty() || isConvex(form.model)) return form;
-  if (!writeProducts(form)) return {};
-  dropText(data);
-  if (!form.load(false)) return {};
+  const Functions functions = functionsOf(model);
+  if (model.nonlinear ? !functions.piecewiseLinear && (functions.roots || functions.others)
+                      : model.data.quadratic.empty() || isConvex(model))
+    return {};
+  std::optional<BigMForm> form =
+      model.nonlinear ? writtenForm(model, Style::BigM, relax, gap) : BigMForm(model);
+  if (!form || functionsOf(form->model).piecewiseLinear) return {};
+  if (form->model.nonlinear || form->model.data.quadratic.empty() || isConvex(form->model)) return form;
+  if (!writeProducts(*form)) return {};
+  form->model.data.code = {};
+  dropText(form->model.data);
+  if (!form->load(false)) return {};
   return form;
+}
+
+std::optional<BigMForm> epigraphForm(const NBmodel& model, bool relax) {
+  if (!functionsOf(model).piecewiseLinear) return {};
+  return writtenForm(model, Style::Epigraph, relax);
+}
+
+std::optional<BigMForm> secondOrderConeForm(const NBmodel& model) {
+  const Functions functions = functionsOf(model);
+  if (!functions.roots || functions.others) return {};
+  std::optional<BigMForm> form = writtenForm(model, Style::Cones, true);
+  return form && !form->model.nonlinear ? std::move(form) : std::nullopt;
 }
 
 namespace {
@@ -568,6 +703,7 @@ bool BigMForm::takeSolution(NBmodel& given) {
   if (found.errorRow >= data.rows) found.errorRow = -1;
   given.progress = model.progress;
 
+  const bool isExact = isEpigraph && relaxed.empty();
   Incumbent best(given);
   // Whether the values are worth in the model what the solver said.
   const auto offer = [&](const std::vector<double>& values) {
@@ -580,18 +716,30 @@ bool BigMForm::takeSolution(NBmodel& given) {
   };
   bool holds = found.primal.empty() && found.status == NB_STATUS_INFEASIBLE;
   const bool isUnbounded = found.status == NB_STATUS_UNBOUNDED;
-  if (!found.primal.empty() && !isUnbounded && model.data.quadratic.empty() && isDiscrete(model.data))
+  if (!found.primal.empty() && !isUnbounded && model.data.quadratic.empty() && !model.nonlinear &&
+      isDiscrete(model.data))
     if (Solution exact; solveUndisturbed(model, continuousRest(model.data, found.primal), exact))
       holds = offer(exact.primal);
   if (!found.primal.empty() && !holds) holds = offer(found.primal);
   if (isUnbounded) holds = relaxed.empty() && !hasJumps;
+  holds |= isExact && found.status != NB_STATUS_UNKNOWN;
   holds |= found.status == NB_STATUS_FEASIBLE && !best.isEmpty();
 
   Solution& solution = given.solution;
   solution = {};
   if (!holds) return false;
   static_cast<SolutionFigures&>(solution) = found;
-  if (!best.isEmpty()) best.copyTo(solution);
+  // Rows and columns have kept their places.
+  if (isEpigraph && !found.dual.empty() && !found.reducedCost.empty()) {
+    solution.dual.assign(found.dual.begin(), found.dual.begin() + data.rows);
+    solution.reducedCost.assign(found.reducedCost.begin(), found.reducedCost.begin() + data.columns);
+  }
+  if (!best.isEmpty()) {
+    best.copyTo(solution);
+  } else if (isExact && !found.primal.empty()) {
+    solution.primal.assign(found.primal.begin(), found.primal.begin() + data.columns);
+    describePoint(given, data, solution);
+  }
   return true;
 }
 

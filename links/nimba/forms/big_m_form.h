@@ -4,14 +4,15 @@
 
 namespace karst::nimba {
 
-// Big-M form: binary columns tell which side of each bend or jump holds, so that what was piecewise linear is
-// linear. Where a function is convex and everything gains by a smaller value, or the other way round, rows
-// alone do (epigraph form).
+// Big-M form: binary columns tell which side of each breakpoint holds, so that what was piecewise linear is
+// linear. A term that is convex and only penalised for being large, or concave and for being small, needs
+// rows alone (epigraph form). Other functions stay as they are written.
 struct BigMForm : Form {
   std::vector<int> relaxed;  // equations of which only one side is held, or none
   bool hasBinaries = false;  // of its own
   bool hasJumps = false;     // some values leap where a column with fractions passes a place
   bool hasProducts = false;  // they have become columns of their own
+  bool isEpigraph = false;   // without binary columns: each solution is one of the model
 
   using Form::Form;
   // Solves what the integer columns leave open once more, exactly: a binary that is off by 1e-9 lets through
@@ -20,9 +21,16 @@ struct BigMForm : Form {
   bool takeSolution(NBmodel& given) override;
 };
 
-// Nothing where columns would need limits that they don't have, or something else is curved. Without a gap,
+// Nothing where columns would need limits that they don't have. Without a gap,
 // both sides of a jump hold at its place. With `relax`, a column that an equation defines may lie beyond its
 // value where nothing gains by that.
 std::optional<BigMForm> bigMForm(const NBmodel& model, double gap, bool relax);
+
+// The same without binary columns: what needs them stays as it is written. Nothing where all does.
+std::optional<BigMForm> epigraphForm(const NBmodel& model, bool relax);
+
+// Epigraph form in which Euclidean norms are columns, too, so that all rows are quadratic: second-order
+// cones. Nothing where there are none, or other functions stay.
+std::optional<BigMForm> secondOrderConeForm(const NBmodel& model);
 
 }  // namespace karst::nimba

@@ -57,11 +57,8 @@ LinearForm FormSum::result() {
 BigMRows::BigMRows(ModelData& data, Box declared, Box known, double gap)
     : data_(data), declared_(std::move(declared)), known_(std::move(known)), gap_(gap) {}
 
-bool BigMRows::isSwitch(const LinearForm& line) const {
-  if (line.terms.size() != 1 || hasFractions(line)) return false;
-  const auto [column, coefficient] = line.terms[0];
-  const Interval values = limitsOf(line);
-  return std::abs(coefficient) == 1 && isWhole(line.constant) && values.low >= 0 && values.high <= 1;
+bool BigMRows::isBinary(int column) const {
+  return data_.columnType[column] != 'C' && known_[column].low >= 0 && known_[column].high <= 1;
 }
 
 LinearForm BigMRows::addColumn(char type, Interval limits) {
@@ -191,6 +188,12 @@ LinearForm BigMRows::size(const LinearForm& line, const Interval& limits, Sides 
   return sum(above, 1, below);
 }
 
+LinearForm BigMRows::root(const LinearForm& line) {
+  const LinearForm column = addColumn('C', {0, UNLIMITED});
+  rows.push_back({'L', line, column.terms[0].column});
+  return column;
+}
+
 LinearForm BigMRows::largest(const std::vector<LinearForm>& lines, Sides sides) {
   if (lines.size() == 1) return lines[0];
   if (lines.size() == 2 && sides.above) {
@@ -232,6 +235,20 @@ LinearForm BigMRows::timesSwitch(const LinearForm& line, const LinearForm& isOn,
     hold(sum(rest, high, isOff), 'G');
   }
   return part;
+}
+
+std::optional<LinearForm> BigMRows::product(const LinearForm& a, const LinearForm& b, Sides sides) {
+  for (const auto& [factor, line] : {std::pair(&a, &b), std::pair(&b, &a)}) {
+    if (factor->isConstant() ||
+        !std::ranges::all_of(factor->terms, [&](const LinearTerm& term) { return isBinary(term.column); }))
+      continue;
+    LinearForm result = scaled(factor->constant, *line);
+    for (const auto& [column, coefficient] : factor->terms)
+      result = sum(result, coefficient,
+                   timesSwitch(*line, AuxiliaryVariables::variable(column), coefficient * sides));
+    return result;
+  }
+  return {};
 }
 
 LinearForm BigMRows::wholeBelow(const LinearForm& line, const Interval& limits) {

@@ -45,10 +45,11 @@ struct CannotWrite {};
 // The columns and rows of a big-M form.
 class BigMRows {
  public:
-  // line <= 0, >= 0 or = 0
+  // line <= 0, >= 0 or = 0; or less the square of a column
   struct Row {
     char type;
     LinearForm line;
+    int squared = -1;
   };
 
   // `declared` are the limits that the columns have of their own, `known` what all rows leave to them. A
@@ -60,9 +61,6 @@ class BigMRows {
   bool hasJumps = false;  // a value leaps where a column with fractions passes a place
 
   Interval limitsOf(const LinearForm& line) const { return rangeOf(line, known_); }
-  // Whether the line can only be 0 or 1.
-  bool isSwitch(const LinearForm& line) const;
-
   LinearForm addColumn(char type, Interval limits);
   LinearForm addBinary() { return addColumn('B', {0, 1}); }
   // The line as a column.
@@ -79,9 +77,13 @@ class BigMRows {
   LinearForm positivePart(const LinearForm& line, const Interval& limits, Sides sides,
                           bool zeroIsOver = true);
   LinearForm size(const LinearForm& line, const Interval& limits, Sides sides);
+  // A column that isn't below the root of the line.
+  LinearForm root(const LinearForm& line);
   LinearForm largest(const std::vector<LinearForm>& lines, Sides sides);
   // The line where the switch is on, else 0.
   LinearForm timesSwitch(const LinearForm& line, const LinearForm& isOn, Sides sides);
+  // Nothing where neither of them is a sum of binaries.
+  std::optional<LinearForm> product(const LinearForm& a, const LinearForm& b, Sides sides);
   // The largest whole number that isn't above the line.
   LinearForm wholeBelow(const LinearForm& line, const Interval& limits);
 
@@ -97,6 +99,7 @@ class BigMRows {
     Sides sides;
   };
 
+  bool isBinary(int column) const;
   void holdKnown(const LinearForm& line, bool isOver, bool zeroIsOver, Sides sides);
   // With this factor, a line of whole columns has whole numbers only; 0 where none does.
   double wholeFactor(const LinearForm& line) const;

@@ -19,12 +19,14 @@ constexpr size_t MOST_ADDED_PRODUCTS = 100;  // for multiplied equations
 
 class RelationBuilder : private AuxiliaryVariables {
  public:
-  RelationBuilder(const NBmodel& model, const ModelData& data, Relations& form, bool isAsWritten)
+  RelationBuilder(const NBmodel& model, const ModelData& data, Relations& form, bool isAsWritten,
+                  Origins origins = Origins::None)
       : AuxiliaryVariables(form, isAsWritten),
         model_(model),
         data_(data),
         form_(form),
-        isAsWritten_(isAsWritten) {
+        isAsWritten_(isAsWritten),
+        origins_(origins) {
     form_.columns = data_.columns;
     form_.box = columnBounds(data_);
     for (const char type : data_.columnType) form_.isIntegral.push_back(type != 'C');
@@ -157,6 +159,7 @@ class RelationBuilder : private AuxiliaryVariables {
         if (!isAsWritten_) throw;
         nodes_[i] = unknown();
       }
+      if (origins_ != Origins::None) findOrigin(function, static_cast<int>(i));
     }
   }
 
@@ -168,6 +171,17 @@ class RelationBuilder : private AuxiliaryVariables {
     for (const Summand& summand : function.summands)
       sum.add(summand.coefficient, nodes_[summand.endNode - 1]);
     return sum.total();
+  }
+
+  void findOrigin(const RowFunction& function, int node) {
+    LinearForm& form = nodes_[node];
+    if (function.nodes[node].kind == ExpressionNode::Sum) return;
+    if (origins_ == Origins::Complete && function.nodes[node].kind == ExpressionNode::Function &&
+        form.terms.size() > 1)
+      form = unknown();
+    if (form.terms.size() == 1 && form.terms[0].column >= form_.columns)
+      form_.origins.try_emplace(form.terms[0].column,
+                                Origin{&function, node, form.constant, form.terms[0].coefficient});
   }
 
   LinearForm nodeForm(const RowFunction& function, const ExpressionNode& node) {
@@ -323,6 +337,7 @@ class RelationBuilder : private AuxiliaryVariables {
   const ModelData& data_;
   Relations& form_;
   const bool isAsWritten_;
+  const Origins origins_;
   std::vector<LinearForm> nodes_;  // of the function at hand
   std::vector<bool> optional_;
 };
@@ -339,9 +354,9 @@ std::optional<Relations> makeRelations(const NBmodel& model, const ModelData& da
   return form;
 }
 
-Relations relationsOf(const NBmodel& model, const ModelData& data) {
+Relations relationsOf(const NBmodel& model, const ModelData& data, Origins origins) {
   Relations form;
-  RelationBuilder(model, data, form, true).build();
+  RelationBuilder(model, data, form, true, origins).build();
   return form;
 }
 

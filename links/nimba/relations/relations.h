@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -8,6 +9,8 @@
 #include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
+
+struct RowFunction;
 
 // By variable: the values that are left to it.
 using Box = std::vector<Interval>;
@@ -52,6 +55,13 @@ struct BoundedRow {
   int settled = -1;  // an equation's only column that isn't integer: the others determine it exactly
 };
 
+// A node of a row's function, which is constant + coefficient * variable.
+struct Origin {
+  const RowFunction* function;
+  int node;
+  double constant, coefficient;
+};
+
 // Factorable reformulation: every operation in the problem's functions has an auxiliary variable, behind the
 // model's columns, and equal operations share one. Rows and objective are linear in all these variables.
 struct Relations {
@@ -63,7 +73,8 @@ struct Relations {
   std::vector<BoundedRow> rows;
   std::vector<LinearTerm> objective;  // to be minimised
   double constant = 0;
-  bool isComplete = true;  // else some points are left out, or some functions unknown
+  bool isComplete = true;         // else some points are left out, or some functions unknown
+  std::map<int, Origin> origins;  // by variable, only where they are asked for
 
   int variables() const { return static_cast<int>(box.size()); }
 };
@@ -72,9 +83,16 @@ struct Relations {
 // one that it was written out from.
 std::optional<Relations> makeRelations(const NBmodel& model, const ModelData& data);
 
+// Which variables of the relations can be written as the functions that they stand for.
+enum class Origins {
+  None,
+  Known,    // those that stand for one function
+  Complete  // all in rows: a function that takes several variables becomes an unknown one
+};
+
 // The relations as the problem is written: rows keep their places, products of sums stay products, and a
 // choice is one relation. An unknown function is a variable without a relation, and `isComplete` is false.
-Relations relationsOf(const NBmodel& model, const ModelData& data);
+Relations relationsOf(const NBmodel& model, const ModelData& data, Origins origins = Origins::None);
 
 // Each summand of the problem's functions as a row without limits, one function after the other.
 Relations summandsOf(const NBmodel& model, const ModelData& data);

@@ -20,7 +20,7 @@ Expr largest(std::initializer_list<Expr> values) {
 }
 
 // The line y = a + b x with the least sum of distances passes by an outlier.
-TEST(SmoothForm, SumOfDistancesIsLinear) {
+TEST(BigMForm, SumOfDistancesIsLinear) {
   const Env env;
   Model model(env);
   const Expr a = model.column(-INF, INF), b = model.column(-INF, INF);
@@ -33,7 +33,7 @@ TEST(SmoothForm, SumOfDistancesIsLinear) {
   EXPECT_NEAR(model.objectiveValue(), 15.5, 1e-9);
 }
 
-TEST(SmoothForm, LeastLargestAndGreatestSmallest) {
+TEST(BigMForm, LeastLargestAndGreatestSmallest) {
   const Env env;
   for (const bool least : {true, false}) {
     Model model(env);
@@ -52,7 +52,7 @@ TEST(SmoothForm, LeastLargestAndGreatestSmallest) {
 }
 
 // Bends in rows: one that binds, one that doesn't, and one that makes things better.
-TEST(SmoothForm, RowsKeepTheirFigures) {
+TEST(BigMForm, RowsKeepTheirFigures) {
   const Env env;
   Model model(env);
   const Expr x = model.column(-INF, INF), y = model.column(0, 9);
@@ -73,7 +73,7 @@ TEST(SmoothForm, RowsKeepTheirFigures) {
 }
 
 // m = the largest may be read as m >= the largest only where m has a reason to be small.
-TEST(SmoothForm, EquationsHold) {
+TEST(BigMForm, EquationsHold) {
   const Env env;
   for (const bool least : {true, false}) {
     Model model(env);
@@ -95,7 +95,7 @@ TEST(SmoothForm, EquationsHold) {
 }
 
 // Nothing keeps n and k, which the objective doesn't know, from lying below the smallest.
-TEST(SmoothForm, EquationsWithoutPriceHoldToo) {
+TEST(BigMForm, EquationsWithoutPriceHoldToo) {
   const Env env;
   Model model(env);
   const Expr x = model.column(), y = model.column(), m = model.column(), n = model.column(),
@@ -109,7 +109,7 @@ TEST(SmoothForm, EquationsWithoutPriceHoldToo) {
   expectNear(model.primal(), {3, 6, 6, 3, 3});
 }
 
-TEST(SmoothForm, WholeNumbers) {
+TEST(BigMForm, WholeNumbers) {
   const Env env;
   Model model(env);
   const Expr x = model.column(0, 10, 'I'), y = model.column(0, 10, 'I');
@@ -125,6 +125,45 @@ TEST(SmoothForm, WholeNumbers) {
   EXPECT_NEAR(objective, 27, 1e-9);
   expectNear(values, {3, 6});
   EXPECT_EQ(NBgetDualMIPsolution(model.handle, nullptr, nullptr, reducedCosts.data(), nullptr, nullptr), 0);
+}
+
+// Fees from an amount on, beside curved costs. Local searches end beside the jumps, or find no solution at
+// all.
+TEST(BigMForm, JumpsBesideCurves) {
+  const Env env;
+  const auto isAtLeast = [](const Expr& a, double b) { return call(1009, {a, Expr(b)}); };
+  for (const bool whole : {true, false}) {
+    SCOPED_TRACE(whole);
+    Model model(env);
+    const Expr x = model.column(0, 10, whole ? 'I' : 'C'), y = model.column(0, 10, whole ? 'I' : 'C'),
+               fee = model.column(-INF, whole ? 9 : INF), cost = model.column(-INF, INF);
+    model.minimise(cost);
+    model.row(cost, 'E', whole ? fee - x * exp(y / -5.0) : (x - 9) * (x - 9) + fee);
+    model.row(fee, 'E', 25 * isAtLeast(x, whole ? 4 : 9));
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    ASSERT_EQ(whole ? NBsolveMIP(model.handle, &status) : NBoptimize(model.handle, 0, &status), 0);
+    EXPECT_NEAR(model.objectiveValue(), whole ? -3 : 0, 1e-4);
+  }
+
+  constexpr int places = 6;
+  const auto costOf = [](double amount) { return 40 * std::exp(amount / -3) + amount; };
+  Model model(env);
+  Expr cost = 0.0, sum = 0.0;
+  for (int i = 0; i < places; ++i) {
+    const Expr x = model.column(0, 9);
+    cost = cost + 40 * exp(x / -3.0) + x + 7 * isAtLeast(x, 2);
+    sum = sum + x;
+  }
+  model.minimise(cost);
+  model.row(sum, 'G', 20);
+  double best = INF;
+  for (int paid = 0; paid <= places; ++paid)  // the others stay below the fee
+    for (double amount = 2; amount <= 9; amount += 1e-3)
+      if (paid * amount + (places - paid) * 2 >= 20)
+        best = std::min(best, paid * (costOf(amount) + 7) + (places - paid) * costOf(2));
+  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), best, 1e-2);
 }
 
 // A value of two columns, and how to compute it.
@@ -193,7 +232,7 @@ class RandomFormulas {
 };
 
 // Whether a bend makes things worse or better: switches make it exact.
-TEST(SmoothForm, SwitchesMakeBendsExact) {
+TEST(BigMForm, SwitchesMakeBendsExact) {
   const Env env;
   const char* setting = std::getenv("KARST_RANDOM_MODELS");
   const int models = setting ? std::atoi(setting) : 40;
@@ -256,7 +295,7 @@ TEST(SmoothForm, SwitchesMakeBendsExact) {
 
 // Each of six jobs goes to one of three places: pairs of them cost something, and so does a load that every
 // place multiplies. All ways are few enough to try them.
-TEST(SmoothForm, ProductsWithSwitchesAreLinear) {
+TEST(BigMForm, ProductsWithSwitchesAreLinear) {
   constexpr int jobs = 6, places = 3, ways = 729, models = 12;
   const Env env;
   std::mt19937 random(3);
