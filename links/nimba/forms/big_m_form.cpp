@@ -417,9 +417,9 @@ class BigMWriter {
   }
 
   LinearForm lineOf(double constant, const std::vector<LinearTerm>& terms) const {
-    FormSum sum(constant);
+    LongSum sum{constant};
     for (const LinearTerm& term : terms) sum.add(term.coefficient, values_[term.column]);
-    return sum.result();
+    return sum.total();
   }
 
   Interval limitsOf(int variable) const { return common(box_[variable], rows_->limitsOf(values_[variable])); }
@@ -476,7 +476,7 @@ class BigMWriter {
     const LinearForm line = lineOf(0, termsOfBase(base));
     const Interval limits = limitsOfBase(base);
     rows_->holdWithin(line, course.holds);
-    FormSum value(course.start.offset);
+    LongSum value{course.start.offset};
     value.add(course.start.slope, line);
     for (const PiecewiseLinear::Corner& corner : course.corners) {
       const LinearForm beyond = sum(line, -corner.at, {1, {}});
@@ -488,7 +488,7 @@ class BigMWriter {
       if (corner.turn != 0)
         value.add(corner.turn, rows_->positivePart(beyond, range, corner.turn * sides, corner.isBehind));
     }
-    return value.result();
+    return value.total();
   }
 
   // Products that nothing else depends on stay quadratic terms, unless there are other functions, too.

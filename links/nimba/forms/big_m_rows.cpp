@@ -27,33 +27,6 @@ double shortened(double value) {
   return std::ldexp(std::round(std::ldexp(mantissa, digits)), exponent - digits);
 }
 
-void FormSum::add(double constant) {
-  constant_ += constant;
-  size_ += std::abs(constant);
-}
-
-void FormSum::add(double factor, const LinearForm& form) {
-  add(factor * form.constant);
-  for (const LinearTerm& term : form.terms) terms_.push_back({term.column, factor * term.coefficient});
-}
-
-LinearForm FormSum::result() {
-  std::stable_sort(terms_.begin(), terms_.end(),
-                   [](const LinearTerm& a, const LinearTerm& b) { return a.column < b.column; });
-  LinearForm result{settledSum(constant_, size_), {}};
-  for (size_t i = 0; i < terms_.size();) {
-    const int column = terms_[i].column;
-    double coefficient = 0, size = 0;
-    for (; i < terms_.size() && terms_[i].column == column; ++i) {
-      coefficient += terms_[i].coefficient;
-      size += std::abs(terms_[i].coefficient);
-    }
-    coefficient = settledSum(coefficient, size);
-    if (coefficient != 0) result.terms.push_back({column, coefficient});
-  }
-  return result;
-}
-
 BigMRows::BigMRows(ModelData& data, Box declared, Box known, double gap)
     : data_(data), declared_(std::move(declared)), known_(std::move(known)), gap_(gap) {}
 

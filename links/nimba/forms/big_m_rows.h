@@ -6,20 +6,6 @@
 
 namespace karst::nimba {
 
-// Adds up linear forms: terms are sorted and joined once, at the end.
-class FormSum {
- public:
-  explicit FormSum(double constant = 0) { add(constant); }
-
-  void add(double constant);
-  void add(double factor, const LinearForm& form);
-  LinearForm result();
-
- private:
-  double constant_ = 0, size_ = 0;
-  std::vector<LinearTerm> terms_;
-};
-
 // On which sides rows have to hold a value: where something gains by one that is too large, and where
 // something gains by one that is too small.
 struct Sides {

@@ -39,19 +39,24 @@ LinearForm sum(const LinearForm& a, double factor, const LinearForm& b) {
 
 void LongSum::add(double factor, const LinearForm& part) {
   constant += factor * part.constant;
+  size += std::abs(factor * part.constant);
   for (const LinearTerm& term : part.terms) terms.push_back({term.column, factor * term.coefficient});
 }
 
 LinearForm LongSum::total() {
   std::stable_sort(terms.begin(), terms.end(),
                    [](const LinearTerm& a, const LinearTerm& b) { return a.column < b.column; });
-  LinearForm result{constant, {}};
-  for (const LinearTerm& term : terms)
-    if (!result.terms.empty() && result.terms.back().column == term.column)
-      result.terms.back().coefficient += term.coefficient;
-    else
-      result.terms.push_back(term);
-  std::erase_if(result.terms, [](const LinearTerm& term) { return term.coefficient == 0; });
+  LinearForm result{settledSum(constant, size), {}};
+  for (size_t i = 0; i < terms.size();) {
+    const int column = terms[i].column;
+    double coefficient = 0, sizes = 0;
+    for (; i < terms.size() && terms[i].column == column; ++i) {
+      coefficient += terms[i].coefficient;
+      sizes += std::abs(terms[i].coefficient);
+    }
+    coefficient = settledSum(coefficient, sizes);
+    if (coefficient != 0) result.terms.push_back({column, coefficient});
+  }
   return result;
 }
 

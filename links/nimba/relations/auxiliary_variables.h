@@ -24,6 +24,7 @@ LinearForm scaled(double factor, const LinearForm& a);
 struct LongSum {
   double constant = 0;
   std::vector<LinearTerm> terms = {};
+  double size = std::abs(constant);  // of the constants in it
 
   void add(double factor, const LinearForm& part);
   LinearForm total();
