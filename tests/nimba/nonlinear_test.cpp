@@ -377,6 +377,14 @@ TEST(Nonlinear, UnitsDontMoveTheOptimum) {
     curved.row(squares, 'L', 2 * unit * unit);
     ASSERT_EQ(optimise(curved), NB_STATUS_OPTIMAL);
     EXPECT_NEAR(curved.objectiveValue() / unit, std::sqrt(2 * 90), 1e-5);
+
+    Model circles(env);
+    const Expr p = circles.column(), q = circles.column();
+    circles.maximise(3 * p + 9 * q);
+    circles.row(p * p + q * q - 2 * unit * p - 2 * unit * q, 'L', 0);
+    circles.row(p * p + q * q - 2 * unit * q, 'L', unit * unit);
+    ASSERT_EQ(optimise(circles), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(circles.objectiveValue() / unit, 22.405881, 1e-5);
   }
 }
 

@@ -271,7 +271,14 @@ bool ConicForm::writeConvexRow(QuadraticTerms terms, double sign) {
   std::vector<std::vector<LinearTerm>> root;
   if (!takeSquareRoot(terms, sign, root)) return false;
   std::vector<Row> rows;
-  const double unit = std::sqrt(std::max(std::abs(data_.rhs[row]), 1.0)), share = sign / (2 * unit);
+  // The largest of the constant and what each column's terms may reach below 0.
+  double size = std::abs(data_.rhs[row]);
+  for (const QuadraticTerm& term : terms) {
+    const auto linear = std::ranges::lower_bound(linear_[row], term.column1, {}, &LinearTerm::column);
+    if (term.column1 == term.column2 && linear != linear_[row].end() && linear->column == term.column1)
+      size = std::max(size, linear->coefficient * linear->coefficient / std::abs(2 * term.coefficient));
+  }
+  const double unit = size > 0 ? std::sqrt(size) : 1, share = sign / (2 * unit);
   for (const double half : {unit / 2, -unit / 2}) {
     Row& edge = rows.emplace_back(Row{linear_[row], share * data_.rhs[row] + half, row, share});
     for (LinearTerm& term : edge.terms) term.coefficient *= share;

@@ -245,9 +245,11 @@ class LocalSearch {
   // The conic solver is faster at convex quadratic problems and doesn't depend on their units, but may fail
   // on some that have no interior.
   bool solveQuadratic() {
+    constexpr double mostViolated = 1e-7;
     Solution found;
     if (solveConvexQuadratic(model_, problem_, watch_, found) != NB_OK ||
-        (found.status != NB_STATUS_OPTIMAL && found.status != NB_STATUS_INFEASIBLE))
+        (found.status != NB_STATUS_OPTIMAL && found.status != NB_STATUS_INFEASIBLE) ||
+        found.relativeInfeasibility > mostViolated)
       return false;
     best_ = std::move(found);
     best_.bestStart = 0;
