@@ -102,13 +102,13 @@ int solveCallback(NBmodel* model, int location, void* data) {
   postSolveStatus(ks);
   if (i[SolverProgress::HostInterrupt] > 0 && ks.executor.interrupt == 0)
     ks.executor.interrupt = i[SolverProgress::HostInterrupt];
-  return std::atomic_ref(s.stopRace) > 0 ? -1 : interruptCode(ks);
+  return std::atomic_ref(s.stopConcurrent) > 0 ? -1 : interruptCode(ks);
 }
 
 int solutionCallback(NBmodel*, void* data, double objective, double* values) {
   KSTTYPE& ks = record(data);
   takeFoundSolution(ks, objective, values);
-  return std::atomic_ref(ks.solver.stopRace) > 0 ? -1 : -interruptCode(ks);
+  return std::atomic_ref(ks.solver.stopConcurrent) > 0 ? -1 : -interruptCode(ks);
 }
 
 int userFunctionCallback(NBmodel*, int n, double* values, void* data, double* result) {

@@ -270,7 +270,7 @@ void explainFailure(KSTTYPE& ks) {
   };
   if (fetchSolveStatus(ks) != 0 || !failed()) {
     {
-      const Restore output(integerOption(ks, opt::TERSEO), 3), race(integerOption(ks, opt::LCORES), 1);
+      const Restore output(integerOption(ks, opt::TERSEO), 3), oneSolver(integerOption(ks, opt::LCORES), 1);
       solveLoadedModel(ks);
     }
     if (const int interrupt = ks.executor.interrupt) return showMessage(ks, interruptMessage(interrupt));

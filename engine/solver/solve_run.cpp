@@ -65,8 +65,8 @@ class SolveRun {
   Restore<int> timeLimit_;
   int interrupt_ = 0;  ///< what stopped the solver; reading the solution back goes on
   int blocks_ = 0;     ///< of the model's rows, for branch and price
-  std::string_view raceWinner_;
-  bool raceRefused_ = false;
+  std::string_view firstSolver_;
+  bool concurrentRefused_ = false;
 };
 
 void SolveRun::chooseType() {
@@ -121,10 +121,10 @@ void SolveRun::dumpModel() {
 int SolveRun::optimizeLinear(int& status) {
   if (integerOption(ks_, opt::LCORES) < 2)
     return NBoptimize(ks_.objects->solverModel, integerOption(ks_, opt::SOLVEL), &status);
-  const RaceResult race = raceLinearSolvers(ks_);
-  raceRefused_ = !race.mayRun;
-  raceWinner_ = race.winner;
-  return race.code;
+  const ConcurrentResult result = runConcurrentSolvers(ks_);
+  concurrentRefused_ = !result.mayRun;
+  firstSolver_ = result.winner;
+  return result.code;
 }
 
 /// Runs the optimizer that fits the model; the library's code.
@@ -189,7 +189,7 @@ void SolveRun::refineClass() {
 bool SolveRun::solve() {
   int status = NB_STATUS_UNKNOWN;
   const int code = optimize(status);
-  if (raceRefused_) {
+  if (concurrentRefused_) {
     showMessage(ks_, msg::SecondPrimalNeedsBarrier);
     dropGeneratedModel(ks_);
     return false;
@@ -270,7 +270,7 @@ void SolveRun::finish() {
 
 void SolveRun::run() {
   forgetSolveInformation(ks_);
-  s_.stopRace = 0;
+  s_.stopConcurrent = 0;
   s_.valuesKnown = s_.dualsKnown = s_.scenarios = 0;
   unsolved();
   if (ks_.generated.columns == 0 && ks_.rows.count <= ks_.vars.fixedCount) {
@@ -299,8 +299,8 @@ void SolveRun::run() {
   // What has stopped the solver must not cut the reading short.
   integerOption(ks_, opt::TIMLIM) = 0;
   forgetInterrupt(ks_);
-  if (!raceWinner_.empty() && integerOption(ks_, opt::TERSEO) < 2) {
-    writeLineTo(ks_, ks_.io.standardOutputUnit, " First returning solver: " + std::string(raceWinner_));
+  if (!firstSolver_.empty() && integerOption(ks_, opt::TERSEO) < 2) {
+    writeLineTo(ks_, ks_.io.standardOutputUnit, " First returning solver: " + std::string(firstSolver_));
     showOutput();
   }
   setReadBackCallbacks(ks_);
@@ -321,7 +321,7 @@ bool isDiscrete(const KSTTYPE& ks) {
 }
 
 void forgetInterrupt(KSTTYPE& ks) {
-  ks.solver.integers[SolverProgress::HostInterrupt] = ks.solver.stopRace = ks.executor.interrupt = 0;
+  ks.solver.integers[SolverProgress::HostInterrupt] = ks.solver.stopConcurrent = ks.executor.interrupt = 0;
 }
 
 void solveLoadedModel(KSTTYPE& ks, bool nextBest) {

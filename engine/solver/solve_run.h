@@ -27,12 +27,12 @@ bool isDiscrete(const KSTTYPE& ks);
 
 /// Solves the linear model by several methods concurrently; the solver model of the first one to finish takes
 /// its place.
-struct RaceResult {
+struct ConcurrentResult {
   bool mayRun = true;       ///< false: the options ask for what concurrent solvers can't do
   int code = 0;             ///< the library's, of the winner
   std::string_view winner;  ///< empty when none has solved the model
 };
-RaceResult raceLinearSolvers(KSTTYPE& ks);
+ConcurrentResult runConcurrentSolvers(KSTTYPE& ks);
 
 /// The solver library's status of the model in hand, 12 when it has none; its code.
 int librarySolutionStatus(KSTTYPE& ks, int& status);

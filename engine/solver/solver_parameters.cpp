@@ -63,7 +63,7 @@ class OptionMapping {
     nonlinearSolver();
     globalSolver();
     stochasticSolver();
-    outsideSolvers();
+    externalSolvers();
   }
 
  private:
@@ -75,7 +75,7 @@ class OptionMapping {
   void nonlinearSolver();
   void globalSolver();
   void stochasticSolver();
-  void outsideSolvers();
+  void externalSolvers();
   int cutMask() const;
   int starts() const;
   int threads() const;
@@ -130,9 +130,9 @@ void OptionMapping::integerSolver() {
   set_.both(param::CutDepth, cuts <= 1 ? 0 : 5);
   set_.both(param::CutFrequency, cuts <= 1 ? cuts : 10);
   set_.both(param::Heuristics, integer(opt::HEURIS));
-  const bool hurdle = integer(opt::HURDLE) != 0;
-  set_.model(param::UseMipHurdle, int{hurdle});
-  if (hurdle) set_.model(param::MipHurdle, real(opt::HURDLE));
+  const bool hasCutoff = integer(opt::HURDLE) != 0;
+  set_.model(param::UseMipHurdle, int{hasCutoff});
+  if (hasCutoff) set_.model(param::MipHurdle, real(opt::HURDLE));
   set_.both(param::MipAbsoluteGap, real(opt::IPTOLA));
   set_.both(param::MipRelativeGap, real(opt::IPTOLR));
   set_.environment(param::MipRelativeAfter, integer(opt::TIM2RL));
@@ -186,9 +186,9 @@ void OptionMapping::nonlinearSolver() {
   set_.both(param::LinearCrash, integer(opt::LCRASH));
   set_.both(param::SecondDerivatives, integer(opt::SECORD));
   set_.both(param::NonlinearSolver, integer(opt::NSLPSV) == 0 ? 9 : 8);
-  const bool hurdle = integer(opt::HRDLMS) != 0;
-  set_.model(param::UseStartsHurdle, int{hurdle});
-  if (hurdle) set_.model(param::StartsHurdle, real(opt::HRDLMS));
+  const bool hasCutoff = integer(opt::HRDLMS) != 0;
+  set_.model(param::UseStartsHurdle, int{hasCutoff});
+  if (hasCutoff) set_.model(param::StartsHurdle, real(opt::HRDLMS));
 }
 
 void OptionMapping::globalSolver() {
@@ -235,11 +235,12 @@ void OptionMapping::stochasticSolver() {
 
 int OptionMapping::threads() const {
   const int mode = integer(opt::MTMODE);
-  const bool races = !isDiscrete(ks_) && linear() && integer(opt::LCORES) >= 2;
-  return races || mode == 0 || (mode == 2 && ks_.generated.modelClass == CLASS_LP) ? 1 : threadCount(ks_);
+  const bool isConcurrent = !isDiscrete(ks_) && linear() && integer(opt::LCORES) >= 2;
+  return isConcurrent || mode == 0 || (mode == 2 && ks_.generated.modelClass == CLASS_LP) ? 1
+                                                                                          : threadCount(ks_);
 }
 
-void OptionMapping::outsideSolvers() {
+void OptionMapping::externalSolvers() {
   const int solver = integer(opt::XSOLVR);
   if (solver > 0 && ks_.model.hidden != 0) return showMessage(ks_, msg::HiddenModel);
   set_.model(param::OutsideSolver, solver);

@@ -60,9 +60,9 @@ struct SolverResults {
   int scenarios;          ///< of a stochastic model
   ModelSizes equivalent;  ///< of its deterministic equivalent; -1 = not known yet
 
-  int depth;          ///< SOLVER calls that are open: a calculation section solves while a solve runs
-  int stopRace;       ///< 1: the concurrent solvers shall stop
-  int solvedInModel;  ///< solves and reports that the model's own statements have run
+  int depth;           ///< SOLVER calls that are open: a calculation section solves while a solve runs
+  int stopConcurrent;  ///< 1: the concurrent solvers shall stop
+  int solvedInModel;   ///< solves and reports that the model's own statements have run
   /// 1 + the expressions outside of submodels that the model's @SOLVE has had; 0 = none has run.
   int solvedExpressions;
 };

@@ -32,7 +32,7 @@ int methodOf(int setting) {
 }
 
 int stopCallback(NBmodel*, int, void* data) {
-  return std::atomic_ref(static_cast<KSTTYPE*>(data)->solver.stopRace).load(std::memory_order_relaxed);
+  return std::atomic_ref(static_cast<KSTTYPE*>(data)->solver.stopConcurrent).load(std::memory_order_relaxed);
 }
 
 std::string_view nameOf(const Core& core, bool continues) {
@@ -45,7 +45,7 @@ std::string_view nameOf(const Core& core, bool continues) {
 
 }  // namespace
 
-RaceResult raceLinearSolvers(KSTTYPE& ks) {
+ConcurrentResult runConcurrentSolvers(KSTTYPE& ks) {
   constexpr opt::Opt settings[] = {opt::LCORE1, opt::LCORE2, opt::LCORE3, opt::LCORE4};
   std::vector<Core> cores(std::min<std::size_t>(integerOption(ks, opt::LCORES), std::size(settings)));
   for (std::size_t k = 0; k < cores.size(); ++k) cores[k].method = methodOf(integerOption(ks, settings[k]));
@@ -53,7 +53,7 @@ RaceResult raceLinearSolvers(KSTTYPE& ks) {
   const bool continues = has(-1);
   if (continues && !has(NB_METHOD_BARRIER)) return {false, 0, {}};
 
-  const std::atomic_ref stopRace(ks.solver.stopRace);
+  const std::atomic_ref stopConcurrent(ks.solver.stopConcurrent);
   Core* winner = nullptr;
   const int count = static_cast<int>(cores.size());
 #pragma omp parallel for schedule(static, 1) num_threads(availableThreads(count))
@@ -66,14 +66,14 @@ RaceResult raceLinearSolvers(KSTTYPE& ks) {
     if (continues && core.method == NB_METHOD_BARRIER)
       NBsetModelIntParameter(core.model, param::PrimalAfterBarrier, 1);
     core.code = NBoptimize(core.model, core.method, &core.status);
-#pragma omp critical(linearRace)
+#pragma omp critical(firstSolver)
     {
       if (core.code == 0 && winner == nullptr) winner = &core;
-      if (core.code == 0 || core.code == NB_ERR_INTERRUPTED) stopRace = 1;
+      if (core.code == 0 || core.code == NB_ERR_INTERRUPTED) stopConcurrent = 1;
     }
   }
 
-  RaceResult result;
+  ConcurrentResult result;
   if (winner != nullptr)
     result.winner = nameOf(*winner, continues);
   else
@@ -87,7 +87,7 @@ RaceResult raceLinearSolvers(KSTTYPE& ks) {
   }
   for (Core& core : cores)
     if (core.model != nullptr) NBdeleteModel(&core.model);
-  stopRace = 0;
+  stopConcurrent = 0;
   return result;
 }
 
