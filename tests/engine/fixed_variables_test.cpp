@@ -114,8 +114,10 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
       {"@EXP(X) = 50", solved, std::log(50), 1.2345678, 0, none},
       {"X^5 = 900", solved, std::pow(900, 0.2), 1.2345678, 0, none},
       {"1000*1.05^X = 15000", solved, std::log(15) / std::log(1.05), 1.2345678, 0, none},
-      {"@EXP(X) = 1000000", solved, std::log(1e6), 0, 0, none},  // the first steps overflow
-      {"1 - 1/(1 + X) = 0.99999", solved, 99999, 0, 0, none},    // nearly flat around its root
+      {"@EXP(X) = 1000000", solved, std::log(1e6), 0, 0, none},            // the first steps overflow
+      {"1 - 1/(1 + X) = 0.99999", solved, 99999, 0, 0, none},              // nearly flat around its root
+      {"@EXP(X/100) = 50", solved, 100 * std::log(50), 1e6, -none, none},  // overflows at the start
+      {"5*@EXP(X) = 2", unsolved, 0, 0, 0, none},                          // below its least value
       {"@IF(2 #GT# 1, X, 2*X) = 6", solved, 6},
       {"X^3 = 27", solved, 3, 1, 0, 3},  // a bound
   };
