@@ -1,6 +1,6 @@
 #include <algorithm>
 #include <cmath>
-#include <vector>
+#include <optional>
 
 #include "engine/executor/executor.h"
 #include "engine/generator/generator.h"
@@ -46,7 +46,8 @@ class Equation {
 
   Point evaluate(double x);
   Root secant(Point a, Point b);
-  Root searchMagnitudes();
+  Point findDefined();
+  Root searchFrom(const Point& start);
   Root searchEdge(Point defined, Point undefined);
   Root narrow(Point a, Point b);
   EquationResult accept(const Point& root);
@@ -89,7 +90,7 @@ EquationResult Equation::solve() {
 
   Root root = secant(start.x != 0 ? zero : guess, start);
   const bool undefined = undefined_;
-  if (!root) root = searchMagnitudes();
+  if (!root) root = searchFrom(start.isDefined() ? start : zero.isDefined() ? zero : findDefined());
   undefined_ = undefined;
   // A function may be flat where rounding keeps it from zero.
   if (!root && std::abs(nearest_.f) <= ROOT_TOLERANCE * scale_) root = nearest_;
@@ -112,22 +113,31 @@ Equation::Root Equation::secant(Point a, Point b) {
   }
 }
 
-/// Tries numbers of all magnitudes for a sign change of the residual.
-Equation::Root Equation::searchMagnitudes() {
+/// The first number among all magnitudes at which the row is defined.
+Equation::Point Equation::findDefined() {
   constexpr double smallest = 1e-12, largest = 1e15;
-  std::vector<double> points{0, range_.low - margin_, range_.low, range_.high, range_.high + margin_};
-  for (double x = smallest; x <= largest; x *= 2) points.insert(points.end(), {x, -x});
-  std::erase_if(points, [&](double x) { return !mayHold(x) || std::isinf(x); });
-  std::ranges::sort(points);
-  Point before{points.front()};
-  for (const double x : points) {
-    const Point point = evaluate(x);
-    if (point.f == 0) return point;
-    if (isBetween(before, point)) return narrow(before, point);
-    if (x != points.front() && point.isDefined() != before.isDefined())
-      if (const Root root = point.isDefined() ? searchEdge(point, before) : searchEdge(before, point))
-        return root;
-    before = point;
+  for (double size = smallest; size <= largest; size *= 2)
+    for (const double x : {size, -size})
+      if (range_.holds(x))
+        if (const Point point = evaluate(x); point.isDefined()) return point;
+  return {};
+}
+
+/// Goes from a point to where the residual shrinks, in steps that double, until its sign changes.
+Equation::Root Equation::searchFrom(const Point& start) {
+  constexpr double farthest = 1e16;
+  for (const int direction : {1, -1}) {
+    Point last = start;
+    for (double step = std::max(std::abs(start.x), 1.0); step <= farthest; step *= 2) {
+      const Point next =
+          evaluate(std::clamp(start.x + direction * step, range_.low - margin_, range_.high + margin_));
+      if (next.f == 0) return next;
+      if (isBetween(last, next)) return narrow(last, next);
+      if (!next.isDefined())
+        if (const Root root = searchEdge(last, next)) return root;
+      if (!(std::abs(next.f) <= std::abs(last.f)) || next.x == last.x) break;
+      last = next;
+    }
   }
   return {};
 }
