@@ -8,7 +8,7 @@
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
 #include "engine/stochastic/stochastic.h"
-#include "short_ways/short_ways.h"
+#include "fast_paths/fast_paths.h"
 
 namespace karst {
 namespace {

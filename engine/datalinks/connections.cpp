@@ -7,7 +7,7 @@
 
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
-#include "short_ways/short_ways.h"
+#include "fast_paths/fast_paths.h"
 
 namespace karst {
 namespace {

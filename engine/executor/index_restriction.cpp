@@ -6,7 +6,7 @@
 #include "engine/compiler/instruction_list.h"
 #include "engine/executor/executor.h"
 #include "engine/executor/set_loops.h"
-#include "short_ways/short_ways.h"
+#include "fast_paths/fast_paths.h"
 
 namespace karst {
 namespace {

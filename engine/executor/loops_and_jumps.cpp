@@ -1,7 +1,7 @@
 #include "engine/executor/interpreter.h"
 #include "engine/executor/row_analysis.h"
 #include "engine/kernel/host.h"
-#include "short_ways/short_ways.h"
+#include "fast_paths/fast_paths.h"
 
 namespace karst {
 namespace {

@@ -8,7 +8,7 @@
 #include "engine/executor/index_restriction.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/member_index.h"
-#include "short_ways/short_ways.h"
+#include "fast_paths/fast_paths.h"
 
 namespace karst {
 

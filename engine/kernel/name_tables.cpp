@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "engine/kernel/kernel.h"
-#include "short_ways/short_ways.h"
+#include "fast_paths/fast_paths.h"
 
 namespace karst {
 namespace {

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/kernel/kernel.h"
-#include "short_ways/short_ways.h"
+#include "fast_paths/fast_paths.h"
 
 // Generated rows, found by the name of their constraint and the members of the loops around it.
 

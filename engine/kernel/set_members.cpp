@@ -4,7 +4,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/member_index.h"
 #include "engine/kernel/set_store.h"
-#include "short_ways/short_ways.h"
+#include "fast_paths/fast_paths.h"
 
 // Members of sets by number, by their places in the primitive sets, and by name. Lookups only read: any
 // thread.

@@ -10,7 +10,7 @@
 #include "engine/kernel/set_store.h"
 #include "engine/kernel/slot_holder.h"
 #include "engine/kernel/stochastic_model.h"
-#include "short_ways/short_ways.h"
+#include "fast_paths/fast_paths.h"
 
 namespace karst {
 namespace {

@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/forms/big_m_form.h"
@@ -28,7 +29,6 @@
 #include "links/nimba/rows/comparisons.h"
 #include "links/nimba/runs/memory.h"
 #include "links/nimba/search_library.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

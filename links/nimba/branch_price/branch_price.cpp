@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/k_best.h"
@@ -15,7 +16,6 @@
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

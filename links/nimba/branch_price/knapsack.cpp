@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/runs/run_watch.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

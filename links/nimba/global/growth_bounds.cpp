@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "short_ways/short_ways.h"
+#include "fast_paths/fast_paths.h"
 
 namespace karst::nimba {
 namespace {

@@ -1,7 +1,7 @@
 #include "links/nimba/global/relaxation.h"
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/linear/clp_model.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <cmath>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/parameters.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/global/branching.h"
 #include "links/nimba/global/growth_bounds.h"
 #include "links/nimba/global/relaxation.h"
@@ -19,7 +20,6 @@
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/runs/parallel.h"
 #include "links/plain_numbers.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/cuts.h"
@@ -15,7 +16,6 @@
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -11,6 +11,7 @@
 #include <cmath>
 #include <utility>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/forms/search_form.h"
 #include "links/nimba/integer/cut_generator.h"
 #include "links/nimba/integer/integer.h"
@@ -21,7 +22,6 @@
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -10,6 +10,7 @@
 #include <memory>
 #include <optional>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/files/dual_model.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/dual_basis.h"
@@ -18,7 +19,6 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -3,9 +3,9 @@
 #include <ClpSimplex.hpp>
 #include <algorithm>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/orders/machine_cuts.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

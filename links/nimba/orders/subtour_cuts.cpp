@@ -5,10 +5,10 @@
 #include <map>
 #include <set>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/orders/order_relation.h"
 #include "links/nimba/rows/terms_by_row.h"
 #include "links/nimba/rows/whole_rows.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

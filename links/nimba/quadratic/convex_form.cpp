@@ -5,13 +5,13 @@
 #include <numeric>
 #include <span>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/quadratic/square_sums.h"
 #include "links/nimba/relations/curvature.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/terms_by_row.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <set>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/node_limit.h"
@@ -14,7 +15,6 @@
 #include "links/nimba/quadratic/convex_form.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/search_library.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -7,6 +7,7 @@
 #include <map>
 #include <numeric>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/node_limit.h"
 #include "links/nimba/parameters.h"
@@ -14,7 +15,6 @@
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/parallel.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <utility>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/row_code.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

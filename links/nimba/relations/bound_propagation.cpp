@@ -1,9 +1,9 @@
 #include "links/nimba/relations/bound_propagation.h"
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/terms_by_row.h"
 #include "links/nimba/runs/run_watch.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -3,12 +3,12 @@
 #include <map>
 #include <utility>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/auxiliary_variables.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
 #include "links/nimba/rows/terms_by_row.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

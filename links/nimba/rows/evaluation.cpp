@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/rows/careful_sum.h"
 #include "links/nimba/rows/terms_by_row.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

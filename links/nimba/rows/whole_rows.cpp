@@ -3,8 +3,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/rows/terms_by_row.h"
-#include "short_ways/short_ways.h"
 namespace karst::nimba {
 namespace {
 

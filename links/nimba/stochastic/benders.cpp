@@ -6,9 +6,9 @@
 #include <functional>
 #include <numeric>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/linear/clp_model.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -4,13 +4,13 @@
 #include <atomic>
 #include <cmath>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/runs/parallel.h"
 #include "links/nimba/stochastic/deterministic_solver.h"
 #include "links/nimba/stochastic/scenario_check.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
@@ -8,7 +9,6 @@
 #include "links/nimba/stochastic/deterministic_solver.h"
 #include "links/nimba/stochastic/expected_values.h"
 #include "links/nimba/stochastic/scenario_check.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

@@ -6,10 +6,10 @@
 #include <numeric>
 #include <utility>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/calculations/lapack.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/rows/groups.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

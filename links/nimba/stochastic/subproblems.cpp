@@ -6,12 +6,12 @@
 #include <cmath>
 #include <new>
 
+#include "fast_paths/fast_paths.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/parallel.h"
 #include "links/nimba/stochastic/subproblem_blocks.h"
-#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {

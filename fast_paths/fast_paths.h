@@ -8,7 +8,7 @@ namespace karst {
 
 enum class ShortWay {
 #define SHORT_WAY(name, what, plain) name,
-#include "short_ways/short_ways.def"
+#include "fast_paths/fast_paths.def"
 #undef SHORT_WAY
   Count
 };
@@ -20,7 +20,7 @@ inline std::array<bool, static_cast<int>(ShortWay::Count)> waysTaken() {
   const std::string plain = text == nullptr ? "" : "," + std::string(text) + ",";
   return {
 #define SHORT_WAY(name, what, way) plain != ",all," && plain.find("," #name ",") == plain.npos,
-#include "short_ways/short_ways.def"
+#include "fast_paths/fast_paths.def"
 #undef SHORT_WAY
   };
 }
