@@ -6,35 +6,35 @@
 
 namespace karst {
 
-enum class ShortWay {
-#define SHORT_WAY(name, what, plain) name,
+enum class FastPath {
+#define FAST_PATH(name, what, plain) name,
 #include "fast_paths/fast_paths.def"
-#undef SHORT_WAY
+#undef FAST_PATH
   Count
 };
 
 #ifdef KARST_PLAIN_WAYS
 
-inline std::array<bool, static_cast<int>(ShortWay::Count)> waysTaken() {
+inline std::array<bool, static_cast<int>(FastPath::Count)> enabledPaths() {
   const char* const text = std::getenv("KARST_PLAIN");
   const std::string plain = text == nullptr ? "" : "," + std::string(text) + ",";
   return {
-#define SHORT_WAY(name, what, way) plain != ",all," && plain.find("," #name ",") == plain.npos,
+#define FAST_PATH(name, what, way) plain != ",all," && plain.find("," #name ",") == plain.npos,
 #include "fast_paths/fast_paths.def"
-#undef SHORT_WAY
+#undef FAST_PATH
   };
 }
 
-/// Whether a short way is taken. In builds for tests the environment variable KARST_PLAIN names those that
+/// Whether a fast path is taken. In builds for tests the environment variable KARST_PLAIN names those that
 /// aren't: "all", or names with commas between.
-inline bool taken(ShortWay way) {
-  static const auto ways = waysTaken();
-  return ways[static_cast<int>(way)];
+inline bool enabled(FastPath path) {
+  static const auto paths = enabledPaths();
+  return paths[static_cast<int>(path)];
 }
 
 #else
 
-constexpr bool taken(ShortWay) {
+constexpr bool enabled(FastPath) {
   return true;
 }
 

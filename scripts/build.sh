@@ -8,7 +8,7 @@ exec </dev/null >&2
 # Somebody else's build is theirs to renew; the program that is there can be started.
 log=build/release/.ninja_log
 if [ -e "$log" ] && [ ! -w "$log" ] && [ -f "build/release/bin/${1-}" ]; then
-  if find engine frontend hosts links numerics -newer "$log" | grep -q .; then
+  if find engine fast_paths frontend hosts links numerics -newer "$log" | grep -q .; then
     echo "KARST is started as $(stat -c %U "$log") built it: only they can build it again, with what has changed."
   fi
   exit

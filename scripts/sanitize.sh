@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # sanitize.sh [CTEST ARGUMENT...]: builds the program with the address and undefined-behaviour sanitizers and plays
-# every session, example and random program with it, first as it is, then without its short ways. Whatever the
+# every session, example and random program with it, first as it is, then without its fast paths. Whatever the
 # sanitizers find fails the test.
 set -euo pipefail
 cd "$(dirname "$0")/.."

@@ -33,7 +33,7 @@ void noteOptions(KSTTYPE& ks) {
 bool needsAnew(KSTTYPE& ks, const TextCopy& copy) {
   const int when =
       integerOption(ks, opt::MREGEN);  // 0 = after changes, 1 = also with outside data, 2 = always
-  return !taken(ShortWay::UnchangedModel) || when > 1 || copy.text.handle == 0 || optionsChanged(ks) ||
+  return !enabled(FastPath::UnchangedModel) || when > 1 || copy.text.handle == 0 || optionsChanged(ks) ||
          integerOption(ks, opt::LOWMEM) > 0 || !isPresentText(ks, copy) ||
          (when == 1 && ks.compiler.externalInputs > 0);
 }

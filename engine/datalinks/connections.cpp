@@ -45,7 +45,7 @@ std::string activeWorkbook(KSTTYPE& ks) {
 
 SpreadsheetLink& openWorkbook(KSTTYPE& ks, const std::string& fileName) {
   std::unique_ptr<SpreadsheetLink>& link = connections(ks).workbooks;
-  if (!taken(ShortWay::OpenSources)) link.reset();
+  if (!enabled(FastPath::OpenSources)) link.reset();
   load(link, "karnxl5.so", RunStatus::CannotOpenInclude);
   if (!link->openWorkbook(fileName)) throw RunEnd{RunStatus::CannotOpenInclude, {{}, {}, {}, fileName}};
   return *link;
@@ -61,7 +61,7 @@ void refuseRange(SheetResult result, const std::string& range, RunStatus otherwi
 
 OdbcLink& openDatabase(KSTTYPE& ks, const std::string& source) {
   DataConnections& open = connections(ks);
-  if (taken(ShortWay::OpenSources) && !open.source.empty() && open.source == source) return *open.database;
+  if (enabled(FastPath::OpenSources) && !open.source.empty() && open.source == source) return *open.database;
   open.source.clear();
   load(open.database, "karndb3.so", RunStatus::DatabaseServerError);
   std::string error = "Could not initialize database object.";

@@ -74,7 +74,7 @@ bool ConditionReader::isKnown(int slot) const {
 bool ConditionReader::variable(int slot) {
   if (!isKnown(slot)) return false;
   const bool stays =
-      taken(ShortWay::LimitsFromData) && loop_.data != Data::Changes && status_[slot] == VARIABLE_GIVEN;
+      enabled(FastPath::LimitsFromData) && loop_.data != Data::Changes && status_[slot] == VARIABLE_GIVEN;
   return push({stays ? Part::Number : Part::Other, values_[slot], 0});
 }
 

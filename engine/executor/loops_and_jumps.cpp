@@ -39,7 +39,7 @@ void Interpreter::closePass(int target) {
     return;
   }
   jump(target);
-  if (!taken(ShortWay::LoopCode)) return;
+  if (!enabled(FastPath::LoopCode)) return;
   ClosedLoop& loop = closedLoops_[{frame_.code.handle, target, loops.depth(), frame_.firstIndex}];
   if (!loop.onlyComputes) return;
   const bool insideExpression = top_ > frame_.firstEntry;

@@ -89,7 +89,7 @@ class SetLoops {
   /// The member that subscripts name. Most name the member at which a loop over their set stands: no look-up.
   int member(KSTTYPE& ks, int set, std::span<const double> subscripts) const {
     int first = indexCount_;
-    for (int i = count_ - 1; i >= 0 && taken(ShortWay::KnownMembers); --i) {
+    for (int i = count_ - 1; i >= 0 && enabled(FastPath::KnownMembers); --i) {
       first -= loops_[i].dimension;
       if (loops_[i].set == set && std::equal(subscripts.begin(), subscripts.end(), indices_.data() + first))
         return loops_[i].member;
@@ -120,11 +120,11 @@ class SetLoops {
  private:
   /// Restricts a loop to the members that its bound indices allow, without testing the others.
   static void restrictLoop(KSTTYPE& ks, Loop& loop, const IndexRestriction& allowed) {
-    if (taken(ShortWay::LoopLimits)) {
+    if (enabled(FastPath::LoopLimits)) {
       loop.passed = std::clamp(allowed.first - 1, 0, loop.members);
       loop.members = std::min(loop.members, allowed.last);
     }
-    if (allowed.positions == 0 || !taken(ShortWay::MemberGroups)) return;
+    if (allowed.positions == 0 || !enabled(FastPath::MemberGroups)) return;
     const MatchingMembers found = membersWith(ks, loop.set, allowed.positions, allowed.members);
     loop.group = found.members.data();
     loop.groupEnd = loop.group + found.members.size();

@@ -42,7 +42,7 @@ int find(KSTTYPE& ks, const NameTable& table, std::string_view name, Accept acce
   const auto fits = [&](int entry) {
     return accept(entry) && std::memcmp(names[entry].text, key.text, WIDTH) == 0;
   };
-  if (!taken(ShortWay::NameHash)) {
+  if (!enabled(FastPath::NameHash)) {
     for (int entry = 1; entry <= table.names.count; ++entry)
       if (fits(entry)) return entry;
     return 0;

@@ -89,7 +89,7 @@ std::span<const int> rowVariables(KSTTYPE& ks, int row) {
 
 int findRowInstance(KSTTYPE& ks, int rowName, std::span<const int> members) {
   std::shared_ptr<RowInstances>& known = ks.objects->rowInstances;
-  const bool alone = taken(ShortWay::RowHash) && !omp_in_parallel();
+  const bool alone = enabled(FastPath::RowHash) && !omp_in_parallel();
   if (alone && known == nullptr) known = std::make_shared<RowInstances>();
   if (alone && known->rows != ks.rows.count) hashRows(ks, *known);
   if (known != nullptr)

@@ -148,7 +148,7 @@ int findTuple(KSTTYPE& ks, int set, std::span<const int> tuple) {
   if (positions.empty()) return tuple[0] >= 1 && tuple[0] <= counts[set] ? tuple[0] : 0;
   if (counts[set] == 0) return 0;
   if (at(ks, ks.sets.denseMark, set) >= 0) {
-    if (!taken(ShortWay::MemberHash)) return findOneByOne(ks, set, tuple);
+    if (!enabled(FastPath::MemberHash)) return findOneByOne(ks, set, tuple);
     int passed = 0;
     return MemberHash(ks, set).find(tuple, passed);
   }

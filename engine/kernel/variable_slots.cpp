@@ -181,7 +181,7 @@ int addSlots(KSTTYPE& ks, std::int64_t slots) {
 bool reserveSlots(KSTTYPE& ks, std::int64_t slots) {
   const Variables& v = ks.vars;
   const std::int64_t missing = std::int64_t{v.scalarCount} + v.trailingCount + slots + 1 - v.capacity;
-  if (!taken(ShortWay::RoomForElements)) return addSlots(ks, slots) == POOL_DONE;
+  if (!enabled(FastPath::RoomForElements)) return addSlots(ks, slots) == POOL_DONE;
   if (missing <= 0) return true;
   return addSlots(ks, std::max<std::int64_t>(missing, v.capacity / 2)) == POOL_DONE ||
          addSlots(ks, missing) == POOL_DONE;

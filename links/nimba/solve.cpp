@@ -225,7 +225,7 @@ class Driver {
 
   // Euclidean norms are written as second-order cones.
   std::optional<int> solveDistances() {
-    if (!taken(ShortWay::DistanceCones) && given_.data.matrices.empty()) return std::nullopt;
+    if (!enabled(FastPath::SecondOrderCones) && given_.data.matrices.empty()) return std::nullopt;
     std::optional<BigMForm> form = secondOrderConeForm(given_);
     if (!form) return {};
     return solveThrough(*form, given_, [&](NBmodel& conic) { return solveCones(conic); });
@@ -271,7 +271,7 @@ class Driver {
   // proved, the better incumbent stays in `kept_`.
   std::optional<int> decideBriefly(BigMForm& form, NBmodel& model) {
     constexpr double briefly = 5;  // seconds
-    if (!taken(ShortWay::BendSwitches)) return {};
+    if (!enabled(FastPath::BigMForm)) return {};
     RunWatch watch(form.model, whole_, briefly);
     const int result = solveDecisions(form.model, watch);
     const int status = form.model.solution.status;
@@ -350,7 +350,7 @@ int searchIntegers(NBmodel& model) {
 std::shared_ptr<KBestSolutions> openOrder(NBmodel& model) {
   constexpr int mostLines = 5000;
   const ModelData& data = model.data;
-  if (!taken(ShortWay::NextSolutions) || wantsOutsideSolver(model) || isConic(model) ||
+  if (!enabled(FastPath::KBestSolutions) || wantsOutsideSolver(model) || isConic(model) ||
       hasNonlinearTerms(model) || !data.sets.empty() || !data.semiContinuous.empty() ||
       !data.allDifferent.empty() || data.rows + data.columns > mostLines)
     return nullptr;

@@ -87,9 +87,9 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& partitions, RunW
 // rows) and makes each capacity row a block; empty for other models.
 std::vector<int> assignmentBlocks(const NBmodel& model) {
   const ModelData& data = model.data;
-  if (!taken(ShortWay::JobsAtPlaces) || isSmall(model) || intParameter(model, Parameter::MipLogLevel) > 0 ||
-      !model.excluded.empty() || !data.sets.empty() || !data.semiContinuous.empty() ||
-      !data.allDifferent.empty())
+  if (!enabled(FastPath::GeneralisedAssignment) || isSmall(model) ||
+      intParameter(model, Parameter::MipLogLevel) > 0 || !model.excluded.empty() || !data.sets.empty() ||
+      !data.semiContinuous.empty() || !data.allDifferent.empty())
     return {};
   std::vector<int> blockOfRow(data.rows);
   int capacityRows = 0;
@@ -146,7 +146,7 @@ int solveMip(NBmodel& model, RunWatch& watch, Solution& solution) {
 // what ends first counts.
 int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& partitions, RunWatch& watch,
                   Solution& solution) {
-  if (!taken(ShortWay::BranchAndPrice)) return solveInteger(model, watch, solution);
+  if (!enabled(FastPath::BranchAndPrice)) return solveInteger(model, watch, solution);
   enum Search { BY_BLOCKS, IN_ONE_PIECE, SEARCHES };
   const int code = raceSearches(model, watch, solution, SEARCHES, [&](int which, Solution& found) {
     return which == IN_ONE_PIECE ? solveInteger(model, watch, found)

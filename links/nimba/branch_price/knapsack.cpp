@@ -15,7 +15,7 @@ constexpr double OF_FILLING = 1.5e-9;  // seconds that an item needs for each un
 }  // namespace
 
 std::optional<Knapsack> Knapsack::of(const ModelData& block) {
-  if (!taken(ShortWay::Knapsacks) || block.rows != 1 || block.rowType[0] == 'E') return {};
+  if (!enabled(FastPath::Knapsacks) || block.rows != 1 || block.rowType[0] == 'E') return {};
   const double sign = block.rowType[0] == 'L' ? 1 : -1;
   Knapsack knapsack;
   knapsack.weights_.resize(block.columns);

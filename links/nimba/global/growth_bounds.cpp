@@ -126,7 +126,7 @@ class SeparableUnderestimator {
 }  // namespace
 
 bool tightenByGrowth(const Relations& form, double cutoff, Box& box) {
-  if (!taken(ShortWay::GrowthLimits) || !std::isfinite(cutoff) ||
+  if (!enabled(FastPath::GrowthBounds) || !std::isfinite(cutoff) ||
       std::all_of(box.begin(), box.begin() + form.columns,
                   [](const Interval& values) { return std::isfinite(values.high - values.low); }))
     return true;

@@ -241,7 +241,7 @@ Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) 
       result.possible = false;
       return result;
     }
-    if (round >= rounds || watch_.shallStop() || !taken(ShortWay::RelaxedTangents)) break;
+    if (round >= rounds || watch_.shallStop() || !enabled(FastPath::TangentCuts)) break;
     if (round > 0 && std::isfinite(before) &&
         result.bound - before < 1e-3 * std::max(1e-3 * std::abs(before), std::min(cutoff - before, 1e30)))
       break;
@@ -250,7 +250,7 @@ Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) 
     for (const Relation& relation : form_.relations) addTangent(form_, relation, box, result.point, cuts_);
     for (const Cut& cut : cuts_) addCut(cut);
     moments_.clear();
-    if (taken(ShortWay::SemidefiniteCuts)) semidefiniteCuts_.add(box, result.point, moments_);
+    if (enabled(FastPath::SemidefiniteCuts)) semidefiniteCuts_.add(box, result.point, moments_);
     for (const BoundedRow& row : moments_) addRow(row.terms, row.low, row.high);
     if (rows_.size() == first) break;
     append(first);

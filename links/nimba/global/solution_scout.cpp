@@ -45,7 +45,7 @@ std::vector<double> LocalSearchHeuristic::nextPoint() {
 
 void LocalSearchHeuristic::takeTurn(NBmodel& model, RunWatch& watch) {
   const double before = watch.workUsed(), share = started_ < starts_ ? FIRST_SHARE : LATER_SHARE;
-  if (!taken(ShortWay::SolutionScout) || before < HEAD_START || work_ > share * before) return;
+  if (!enabled(FastPath::LocalSearchHeuristic) || before < HEAD_START || work_ > share * before) return;
   const std::vector<double> point = nextPoint();
   if (point.empty()) return;
   try {

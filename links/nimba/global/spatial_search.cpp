@@ -200,10 +200,10 @@ bool SpatialSearch::probe(Worker& worker, Node& node) {
 
 void SpatialSearch::look(Worker& worker, Node& node) {
   const bool top = node.depth == 0;
-  bool probing = taken(ShortWay::Probing) && (top || worker.mayProbe);
+  bool probing = enabled(FastPath::Probing) && (top || worker.mayProbe);
   Relaxation::Result relaxed;
   if (!tightenByGrowth(form_, cutoff(worker.best), node.box)) return;
-  for (int repeat = 0; repeat < (!taken(ShortWay::RepeatedTightening) ? 1 : top ? 10 : REPEATS); ++repeat) {
+  for (int repeat = 0; repeat < (!enabled(FastPath::RepeatedTightening) ? 1 : top ? 10 : REPEATS); ++repeat) {
     if (!worker.tightener.tighten(node.box, cutoff(worker.best), top ? TOP_PASSES : PASSES)) return;
     node.bound = std::max(node.bound, worker.tightener.objectiveBound(node.box));
     if (node.bound >= cutoff(worker.best)) return;

@@ -128,7 +128,7 @@ class Search {
 
     if (way_ != SearchWay::Small && parts[0].sets.empty()) {
       ModelData ordered = parts[0];
-      if (taken(ShortWay::AlikeBlocks) && orderAlikeBlocks(ordered)) {
+      if (enabled(FastPath::SymmetryBreaking) && orderAlikeBlocks(ordered)) {
         if (searchUnordered(parts[0])) return watch_.reason();
         parts[0] = std::move(ordered);
       }
@@ -343,7 +343,7 @@ double hurdleOf(const NBmodel& model) {
 
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   const Solution none{{.solved = true, .integer = true}};
-  if (taken(ShortWay::SmallSearch) && isSmall(model)) {
+  if (enabled(FastPath::SmallSearch) && isSmall(model)) {
     solution = none;
     const int code = Search(model, watch, SearchWay::Small, solution).run();
     if (code != NB_ERR_SOLVER) return code;

@@ -194,7 +194,7 @@ int passStage(CbcModel* tree, int stage) {
   if (stage == SEARCH_BEGINS) {
     search.tree = tree;
     setBranchingRules(search.model, search.data, *tree);
-    if (taken(ShortWay::CutGenerator)) addCutGenerator(search.data, *tree);
+    if (enabled(FastPath::CutGenerator)) addCutGenerator(search.data, *tree);
   }
   return stage == SOLUTION_COMPLETE ? 1 : 0;  // leaves the solver's command loop
 }

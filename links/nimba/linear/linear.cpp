@@ -137,8 +137,8 @@ ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method, b
     default:
       options.setSolveType(ClpSolve::automatic);
   }
-  const bool presolve =
-      intParameter(model, Parameter::LinearPresolve) && !(taken(ShortWay::LongChains) && hasLongChain(data));
+  const bool presolve = intParameter(model, Parameter::LinearPresolve) &&
+                        !(enabled(FastPath::LongChains) && hasLongChain(data));
   options.setPresolveType(presolve ? ClpSolve::presolveOn : ClpSolve::presolveOff);
   options.setInfeasibleReturn(true);
   return options;
@@ -213,7 +213,7 @@ int LinearRun::run(int method) {
   std::optional<PlainNumbers> plain;
   if (log_.logLevel() > 0) plain.emplace();
   prepare(data_, simplex_);
-  if (taken(ShortWay::DualForm) && method == NB_METHOD_FREE && basis_.empty() && hasManyLongRows(data_)) {
+  if (enabled(FastPath::DualForm) && method == NB_METHOD_FREE && basis_.empty() && hasManyLongRows(data_)) {
     solveDual();
     if (!basis_.empty()) method = NB_METHOD_PRIMAL;  // stays feasible if a limit came first
   }
@@ -286,7 +286,7 @@ void LinearRun::runSolver(int method) {
     SimplexWatcher chooser(model_, watch_, &*choice);
     // A child process can't start another one for the barrier method, so the change of method is not watched
     // for there.
-    if (taken(ShortWay::MethodChoice) && method == NB_METHOD_FREE && !inSearchProcess())
+    if (enabled(FastPath::MethodChoice) && method == NB_METHOD_FREE && !inSearchProcess())
       simplex_.passInEventHandler(&chooser);
     // Large networks would stall, so their costs are perturbed from the start. Small models are solved at
     // once without, and which of several optima they have stays.

@@ -110,7 +110,7 @@ std::vector<MachineCuts::Pair> MachineCuts::pairs() const {
 
 std::vector<Cuts::Cut> MachineCuts::violatedBy(const std::vector<double>& values) const {
   std::vector<Cut> violated;
-  if (!taken(ShortWay::MachineLimits)) return violated;
+  if (!enabled(FastPath::MachineCuts)) return violated;
   for (const Machine& machine : machines_) {
     addViolated(machine, nullptr, values, violated);
     for (const End& end : ends_) addViolated(machine, &end, values, violated);

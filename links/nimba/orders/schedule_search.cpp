@@ -102,7 +102,7 @@ class ScheduleSearch {
 
 std::vector<double> findSchedule(NBmodel& model, const ModelData& data, const Solution& relaxed,
                                  RunWatch& watch) {
-  if (!taken(ShortWay::ScheduleSearch)) return {};
+  if (!enabled(FastPath::ScheduleSearch)) return {};
   std::vector<MachineCuts::Pair> pairs = MachineCuts(data).pairs();
   std::vector<bool> isInPair(data.columns);
   for (const MachineCuts::Pair& pair : pairs) isInPair[pair.column] = true;

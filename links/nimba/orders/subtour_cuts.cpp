@@ -67,7 +67,7 @@ class SubtourCuts::Reader {
 };
 
 SubtourCuts::SubtourCuts(const ModelData& data) {
-  if (!taken(ShortWay::SubtourCuts)) return;
+  if (!enabled(FastPath::SubtourCuts)) return;
   Reader reader(data);
   if (reader.arcs.empty()) return;
   reader.keepSingle(&Arc::to, true);

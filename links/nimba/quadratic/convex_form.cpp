@@ -35,7 +35,7 @@ std::vector<Switch> findSwitches(const ModelData& data, const std::vector<bool>&
   std::vector<Switch> switches(data.columns);
   const double binaries = static_cast<double>(
       std::count_if(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; }));
-  if (!taken(ShortWay::TangentSwitches) ||
+  if (!enabled(FastPath::PerspectiveCuts) ||
       binaries * (data.matrix.value.size() + data.columns) > MOST_PROBING)
     return switches;
   const auto rowsOf = [&](int column) {

@@ -235,7 +235,7 @@ class OuterApproximation {
       const double* values = simplex_.getColSolution();
       if (!addMissingTangents({values, values + form_.data.columns})) end = End::Settled;
     }
-    if (taken(ShortWay::ThinTangents)) purgeCuts(before);
+    if (enabled(FastPath::CutPurging)) purgeCuts(before);
     return end;
   }
 
@@ -365,7 +365,8 @@ class OuterApproximation {
 
 std::optional<TreeEnd> searchByTangents(NBmodel& model, const ModelData& data, const Solution& relaxed,
                                         RunWatch& watch, Incumbent& incumbent) {
-  if (!taken(ShortWay::Tangents) || relaxed.primal.size() != static_cast<size_t>(data.columns)) return {};
+  if (!enabled(FastPath::OuterApproximation) || relaxed.primal.size() != static_cast<size_t>(data.columns))
+    return {};
   // An absolute gap counts in the model's own units.
   const bool hasGap = realParameter(model, Parameter::MipAbsoluteGap) > 0;
   const double scale = hasGap ? 1 : SIZE / std::max(sizeOf(data, relaxed), 1e-6);

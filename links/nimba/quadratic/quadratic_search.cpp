@@ -370,7 +370,7 @@ double sizeOf(const ModelData& data, const Solution& point) {
 
 std::optional<TreeEnd> searchQuadratic(NBmodel& model, const ModelData& data, const Solution& relaxed,
                                        RunWatch& watch, Incumbent& incumbent) {
-  if (!taken(ShortWay::QuadraticTree) || model.nonlinear || data.quadratic.empty() ||
+  if (!enabled(FastPath::QuadraticTree) || model.nonlinear || data.quadratic.empty() ||
       data.quadratic.back().row >= 0 || data.columns > MOST_COLUMNS || !data.sets.empty() ||
       relaxed.primal.size() != static_cast<size_t>(data.columns))
     return {};

@@ -117,7 +117,7 @@ int AuxiliaryVariables::variableOf(const LinearForm& given) {
 }
 
 LinearForm AuxiliaryVariables::joined(const LinearForm& form) {
-  if (isAsWritten_ || !taken(ShortWay::JoinedCurves)) return form;
+  if (isAsWritten_ || !enabled(FastPath::UnivariateSums)) return form;
   std::map<int, std::vector<LinearTerm>> groups;  // by variable
   for (const LinearTerm& term : form.terms)
     if (const auto found = bends_.find(term.column); found != bends_.end())

@@ -73,7 +73,7 @@ Interval resultRange(const Relations& form, const Relation& relation, const Box&
 BoundPropagator::BoundPropagator(const Relations& form, Care care)
     : form_(form), care_(care), rowRoom_(care == Care::Proof ? 1e-9 : 1e-6), squareOf_(form.variables(), -1) {
   for (const Relation& relation : form.relations) {
-    if (taken(ShortWay::WholeParabolas) && relation.kind == Relation::Univariate &&
+    if (enabled(FastPath::CompletedSquares) && relation.kind == Relation::Univariate &&
         form.functions[relation.function] == UnivariateFunction::power(2))
       squareOf_[relation.first] = relation.result;
     relationSums_.push_back(relation.kind == Relation::Sum ? sumOf(relation.constant, relation.terms)

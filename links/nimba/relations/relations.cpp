@@ -81,7 +81,7 @@ class RelationBuilder : private AuxiliaryVariables {
   // variable. That links products which the relaxation would otherwise bound one by one.
   void multiplyEquations() {
     const auto level = static_cast<Reformulation>(intParameter(model_, Parameter::GlobalReformulation));
-    if (level < Reformulation::Medium || !taken(ShortWay::TimesEquations)) return;
+    if (level < Reformulation::Medium || !enabled(FastPath::ReformulationLinearisation)) return;
     std::map<std::pair<int, int>, bool> isThere;
     std::vector<bool> isFactor(form_.columns);
     for (const Relation& relation : form_.relations) {

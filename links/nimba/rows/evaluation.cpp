@@ -45,7 +45,7 @@ ProblemEvaluation::ProblemEvaluation(NBmodel& model, const ModelData& data)
       functions_.push_back({&function, {}, {}});
       hasHessian_ &= function.secondDerivatives;
     }
-  hasHessian_ &= taken(ShortWay::SecondDerivatives);
+  hasHessian_ &= enabled(FastPath::SecondDerivatives);
   place();
 }
 

@@ -170,7 +170,7 @@ bool mayHavePoint(const NBmodel& model, ModelData data) {
 }
 
 double objectiveStep(const ModelData& data) {
-  if (!taken(ShortWay::ObjectiveStep)) return 0;
+  if (!enabled(FastPath::ObjectiveStep)) return 0;
   const auto isWhole = [&](int column) { return data.columnType[column] != 'C'; };
   for (const double scale : {1.0, 10.0, 100.0, 1000.0}) {
     long long step = 0;

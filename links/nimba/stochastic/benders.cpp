@@ -439,7 +439,7 @@ int solveByBenders(NBmodel& model, Subproblems& subproblems, const std::vector<d
   constexpr int fewSubproblems = 400;
   std::vector<double> better = start;
   if (const int stride = subproblems.count() / fewSubproblems;
-      stride > 1 && taken(ShortWay::FewScenariosFirst)) {
+      stride > 1 && enabled(FastPath::ScenarioSample)) {
     StochasticSolution rough;
     rough.layout = solution.layout;
     Decomposition some(model, subproblems, stride, watch, rough);

@@ -79,7 +79,7 @@ int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario,
 int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, Subproblems* subproblems,
                         const std::vector<double>* firstStage, int status, RunWatch& watch,
                         ScenariosAlone& result) {
-  if (subproblems && taken(ShortWay::ScenarioParts)) {
+  if (subproblems && enabled(FastPath::ScenarioSubproblems)) {
     std::atomic<bool> holds = true;
     const int code = solveSubproblems(model, layout.tree, *subproblems, firstStage, watch, result, holds);
     if (holds) return code;

@@ -58,7 +58,7 @@ class StochasticRun {
   const ScenarioLayout& layout() const { return solution_->layout; }
 
   bool shallDecompose() const {
-    if (!taken(ShortWay::PlansByCuts) || !canDecompose(model_)) return false;
+    if (!enabled(FastPath::BendersDecomposition) || !canDecompose(model_)) return false;
     constexpr int equivalent = 0, cuts = 1;
     const int method = intParameter(model_, Parameter::StochasticMethod);
     if (method == cuts || intParameter(model_, Parameter::BendersKind) == 1) return true;

@@ -23,7 +23,7 @@ constexpr size_t MOST_BASES = 255;  // of a block: their numbers are bytes
 std::unique_ptr<SubproblemBlocks> findSubproblemBlocks(const ModelData& first, int firstStageColumns,
                                                        int firstStageRows,
                                                        const std::vector<LinearDifference>& differences) {
-  if (!taken(ShortWay::ScenarioBlocks) || first.rows == firstStageRows) return nullptr;
+  if (!enabled(FastPath::ScenarioBlocks) || first.rows == firstStageRows) return nullptr;
   for (const LinearDifference& difference : differences)
     for (const LinearDifference::Coefficient& one : difference.coefficients)
       if (one.column >= firstStageColumns) return nullptr;

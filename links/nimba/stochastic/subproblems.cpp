@@ -58,7 +58,7 @@ class Subproblems::Group {
              Answer& answer) {
     const LinearDifference& difference = subproblems_.differences_[node];
     apply(simplex_, difference, true, firstStage);
-    if (taken(ShortWay::KeptBases) && !basis.empty() && basis[0] != UNKNOWN_BASIS)
+    if (enabled(FastPath::WarmStarts) && !basis.empty() && basis[0] != UNKNOWN_BASIS)
       useBasis({basis.begin(), basis.end()}, simplex_);
     const bool isOptimal = resolve(simplex_);
     if (!basis.empty()) std::ranges::copy(this->basis(), basis.begin());
@@ -221,7 +221,7 @@ void Subproblems::layOutComponents() {
   componentOfRow_.assign(first_->rows, 0);
   componentOfColumn_.assign(first_->columns, 0);
   const int blocks = blocks_ ? static_cast<int>(blocks_->blocks.size()) : 1;
-  const int count = taken(ShortWay::ScenarioShares) ? std::min(blocks, MOST_COMPONENTS) : 1;
+  const int count = enabled(FastPath::SeparableComponents) ? std::min(blocks, MOST_COMPONENTS) : 1;
   for (int block = 0; blocks_ && block < blocks; ++block) {
     const int component = static_cast<int>(static_cast<long long>(block) * count / blocks);
     for (const int row : blocks_->blocks[block].rows) componentOfRow_[row] = component;
