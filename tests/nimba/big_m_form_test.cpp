@@ -51,7 +51,7 @@ TEST(BigMForm, LeastLargestAndGreatestSmallest) {
   }
 }
 
-// Bends in rows: one that binds, one that doesn't, and one that makes things better.
+// Kinks in rows: one that binds, one that doesn't, and one that is concave.
 TEST(BigMForm, RowsKeepTheirFigures) {
   const Env env;
   Model model(env);
@@ -72,7 +72,7 @@ TEST(BigMForm, RowsKeepTheirFigures) {
   expectNear(other.primal(), {-4});
 }
 
-// m = the largest may be read as m >= the largest only where m has a reason to be small.
+// m = max(...) may be relaxed to m >= max(...) only where m is penalised.
 TEST(BigMForm, EquationsHold) {
   const Env env;
   for (const bool least : {true, false}) {
@@ -94,7 +94,7 @@ TEST(BigMForm, EquationsHold) {
   }
 }
 
-// Nothing keeps n and k, which the objective doesn't know, from lying below the smallest.
+// n and k aren't in the objective, so the relaxed rows would let them lie below the smallest value.
 TEST(BigMForm, EquationsWithoutPriceHoldToo) {
   const Env env;
   Model model(env);
@@ -127,8 +127,7 @@ TEST(BigMForm, WholeNumbers) {
   EXPECT_EQ(NBgetDualMIPsolution(model.handle, nullptr, nullptr, reducedCosts.data(), nullptr, nullptr), 0);
 }
 
-// Fees from an amount on, beside curved costs. Local searches end beside the jumps, or find no solution at
-// all.
+// Fees from an amount on, beside nonlinear costs: local searches stop at the jumps or find no feasible point.
 TEST(BigMForm, JumpsBesideCurves) {
   const Env env;
   const auto isAtLeast = [](const Expr& a, double b) { return call(1009, {a, Expr(b)}); };
@@ -179,7 +178,7 @@ class RandomFormulas {
 
   int from(int low, int high) { return std::uniform_int_distribution(low, high)(random_); }
 
-  // Straight lines in two bends at most, one within the other; `single` leaves out the second column.
+  // Linear terms in at most two nested piecewise linear functions; `single` leaves out the second column.
   Formula bent(int depth, bool single) {
     if (depth == 0) {
       const int a = from(-3, 3), b = single ? 0 : from(-2, 2), c = from(-5, 5);
@@ -206,7 +205,7 @@ class RandomFormulas {
 
  private:
   Formula condition(bool single) {
-    const int kind = from(whole_ ? 0 : 2, 8);  // values with fractions are rarely equal
+    const int kind = from(whole_ ? 0 : 2, 8);  // fractional values are rarely equal
     if (kind == 6) {
       const Formula one = condition(single);
       return {call(1014, {one.code}), [=](double x, double y) { return one.at(x, y) == 0; }};
@@ -231,7 +230,7 @@ class RandomFormulas {
   bool whole_;
 };
 
-// Whether a bend makes things worse or better: switches make it exact.
+// The big-M form is exact for convex and concave kinks and for jumps.
 TEST(BigMForm, SwitchesMakeBendsExact) {
   const Env env;
   const char* setting = std::getenv("KARST_RANDOM_MODELS");
@@ -262,7 +261,7 @@ TEST(BigMForm, SwitchesMakeBendsExact) {
       for (size_t k = 0; k < parts.size(); ++k) value += weights[k] * parts[k].at(a, b);
       return value;
     };
-    // Between whole numbers there may be better places, but none is missed.
+    // Fractional points may be better than all points of the grid, but not worse than the best.
     double best = INF;
     for (double a = 0; a <= 6; a += whole ? 1 : 0.125)
       for (double b = 0; b <= 6; b += whole ? 1 : 0.125)
@@ -273,14 +272,14 @@ TEST(BigMForm, SwitchesMakeBendsExact) {
         (whole ? NBsolveMIP : [](NBmodel* m, int* s) { return NBoptimize(m, 0, s); })(model.handle, &status),
         0);
     if (status == NB_STATUS_INFEASIBLE && best == INF) continue;
-    // Where a value leaps, there may be better and better places without a best one.
+    // At a jump the infimum may not be attained.
     if (!whole && status == NB_STATUS_LOCAL_OPTIMAL) continue;
     EXPECT_EQ(status, NB_STATUS_OPTIMAL);
     if (status != NB_STATUS_OPTIMAL) continue;
     ++solved;
     const std::vector<double> found = model.primal();
     EXPECT_LE(model.objectiveValue(), best + 1e-5);
-    // A value may be on the edge of a step, where the order of additions decides.
+    // At a jump rounding in the order of additions decides.
     bool isTrue = false;
     for (const double a : {found[0], found[0] - 1e-9, found[0] + 1e-9})
       isTrue |= std::abs(model.objectiveValue() - costAt(a, found[1])) < 1e-5 &&
@@ -293,8 +292,8 @@ TEST(BigMForm, SwitchesMakeBendsExact) {
   EXPECT_GT(solved, models / 2);
 }
 
-// Each of six jobs goes to one of three places: pairs of them cost something, and so does a load that every
-// place multiplies. All ways are few enough to try them.
+// Quadratic assignment of six jobs to three places, with a load that multiplies binaries; checked against
+// enumeration.
 TEST(BigMForm, ProductsWithSwitchesAreLinear) {
   constexpr int jobs = 6, places = 3, ways = 729, models = 12;
   const Env env;

@@ -104,7 +104,7 @@ Generals
 End
 )");
   EXPECT_EQ("odd z>= z<= | ", infeasibleSet());
-  // Whole numbers don't fit into the row, but it contradicts the bound without them, which is easier to see.
+  // No integer solution fits the row, but it contradicts the bound already without integrality.
   load("Minimize\n x\nSubject To\n odd: 6 x = 19\n idle: x >= 0\nBounds\n x <= 1\nGenerals\n x\nEnd\n");
   EXPECT_EQ("odd | x<= ", infeasibleSet());
   load("Minimize\n x\nSubject To\n disc: [ x ^ 2 + y ^ 2 ] <= 1\n far: x + y >= 3\n idle: x - y <= 5\nEnd\n");

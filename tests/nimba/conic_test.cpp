@@ -31,8 +31,8 @@ double inner(const Matrix& a, const Matrix& b) {
   return sum;
 }
 
-// Problems whose optimum is known: a semidefinite matrix of values and one of prices are made of the same
-// orthogonal directions, each of which has either a value or a price.
+// Problems with a known optimum: the primal and the dual matrix share their eigenvectors, each of which has
+// an eigenvalue above 0 in one of the two only.
 class KnownOptimum {
  public:
   KnownOptimum(unsigned seed, int order, int rows) : random_(seed), order_(order) {
@@ -125,7 +125,7 @@ TEST(Conic, InfeasibleAndUnboundedAreToldApart) {
   EXPECT_EQ(solve(2, true), NB_STATUS_INFEASIBLE);
 }
 
-// Interior methods lose their way among equations that say the same, or nearly.
+// Interior-point methods fail numerically on equations that are dependent, or nearly.
 TEST(Conic, EquationsThatRepeatOthers) {
   const Env env;
   for (const double second : {4.0, 5.0}) {
@@ -194,8 +194,8 @@ TEST(Conic, LargeMatrices) {
   expectNear(model.duals(), prices);
 }
 
-// The nearest semidefinite matrix with a given diagonal: what its distances weigh makes prices that stand at
-// right angles to it.
+// The nearest semidefinite matrix with a given diagonal: the weighted distances are the dual matrix, which is
+// orthogonal to it.
 TEST(Conic, NearestMatrices) {
   const Env env;
   constexpr int order = 24;
@@ -246,8 +246,8 @@ TEST(Conic, RowsThatMirrorElementsHavePrices) {
   expectNear(model.duals(), {1, -2, 0});
 }
 
-// The P of least trace with P >= 1 and A'P + PA <= -1: it is 1 where A decays fast enough. P stands there in
-// full, so that its elements hang on long chains of rows.
+// Lyapunov's inequality: the P of least trace with P >= 1 and A'P + PA <= -1 is 1 where A decays fast enough.
+// All elements of P are columns, linked by long chains of rows.
 TEST(Conic, InequalitiesOfMatrices) {
   const Env env;
   constexpr int order = 12;
@@ -334,7 +334,7 @@ TEST(Conic, WholeNumbersInMatricesAndCones) {
     expectNear(model.primal(), {2, 4, 2.5});
   }
   {
-    Model model(env);  // a whole point in a ball, as far out as there is one
+    Model model(env);  // the integer point in a ball that is farthest out
     const Expr x = model.column(0, 9, 'I'), y = model.column(0, 9, 'I'), t = model.column(0, 5.2);
     model.maximise(1.01 * x + y);
     model.row(x * x + y * y, 'L', t * t);
@@ -346,8 +346,8 @@ TEST(Conic, WholeNumbersInMatricesAndCones) {
   }
 }
 
-// A plan takes few of many assets, whose risk has a limit. Each decision takes room from the cone, until
-// there is hardly a point inside.
+// A portfolio of few out of many assets, whose risk is limited. Each fixed binary shrinks the feasible set of
+// the cone, until it has hardly an interior.
 TEST(Conic, FewAssetsWithLittleRisk) {
   const Env env;
   const struct {
@@ -386,7 +386,7 @@ TEST(Conic, FewAssetsWithLittleRisk) {
   }
 }
 
-// Quadratic rows that aren't convex as they stand, but describe cones.
+// Quadratic rows that describe cones, though their matrices are indefinite.
 TEST(Conic, QuadraticRowsThatAreCones) {
   const Env env;
   struct Case {

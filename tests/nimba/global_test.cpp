@@ -12,9 +12,9 @@ using namespace karst::nimba;
 
 namespace {
 
-// The lines below and above a curve must not cross it, and its range and its inverse must not leave anything
-// out: else the solver proves what isn't so. They are tried out on parts of a range that has all bends of the
-// curve.
+// Under- and overestimators of a univariate function must not cross it, and its range and inverse must be
+// complete: else the solver proves wrong bounds. They are tried on parts of a range with all inflection
+// points.
 void checkCurve(const UnivariateFunction& curve, const Interval& whole) {
   constexpr int steps = 100;
   constexpr double cuts[] = {0, 0.2, 0.45, 0.7, 1};
@@ -168,7 +168,7 @@ TEST(Global, NegativeNumbersHavePowersWithWholeExponents) {
   EXPECT_EQ(NBsolveGOP(model.handle, &status), NB_ERR_GLOBAL_FUNCTION);
 }
 
-// Beside a parabola, so that the best place is now before a jump, now behind it.
+// A parabola moves the optimum before the jump or behind it.
 TEST(Global, FunctionsWithJumpsHaveProvedOptima) {
   constexpr int modulo = 1031, wholePart = 1039, wrap = 1048, wholeBelow = 1089, round = 1163, roundUp = 1164,
                 ROUND_DOWN = 1165;
@@ -200,7 +200,7 @@ TEST(Global, FunctionsWithJumpsHaveProvedOptima) {
       }
 }
 
-// Columns without bounds are no obstacle where the objective grows in all directions.
+// Columns may lack bounds where the objective grows in all directions.
 TEST(Global, ProvesOptimaOfFreeColumns) {
   const Env env;
   Model model(env);
@@ -220,7 +220,8 @@ TEST(Global, ProvesOptimaOfFreeColumns) {
   }
 }
 
-// Chances are never below 0: the first solution says how many servers or spares may be worth their cost.
+// Probabilities are never below 0, so the first solution limits how many servers or spares are worth their
+// cost.
 TEST(Global, CountsNeedNoLimit) {
   constexpr int lossOfCalls = 1042, delay = 1043, demand = 1044, shortage = 1045;
   const Env env;
@@ -241,7 +242,7 @@ TEST(Global, CountsNeedNoLimit) {
   }
 }
 
-// Far from 0 its factors cancel out, and what rounding leaves of them falls below any number.
+// At huge values its factors cancel out, and their rounding errors may fall below any bound.
 TEST(Global, RoundingIsNoEndlessGain) {
   constexpr int timeLimit = 6406;
   const Env env;
@@ -258,7 +259,7 @@ TEST(Global, RoundingIsNoEndlessGain) {
   EXPECT_NEAR(model.objectiveValue(), 3, 1e-6);
 }
 
-// Z may miss its equation by the tolerance, but there 1 / Z has a value that it doesn't have at 0.
+// Z may violate its equation by the tolerance, and 1 / Z has a value there that it lacks at 0.
 TEST(Global, EquationsOfWholeNumbersHoldToTheLastDigit) {
   const Env env;
   Model model(env);
@@ -310,7 +311,7 @@ TEST(Global, TheHostSeesSolutionsAndMayStop) {
   }
 }
 
-// Solutions get better for ever, or a pole has no depth: the search ends with the first that shows it.
+// Unbounded objectives, by growth or at a pole: the search ends with the first point that proves it.
 TEST(Global, WhatHasNoEndHasNoOptimum) {
   const Env env;
   for (const bool pole : {false, true}) {
@@ -325,7 +326,7 @@ TEST(Global, WhatHasNoEndHasNoOptimum) {
   }
 }
 
-// Where a local search ends in the wrong valley or finds no way in, a short global one knows better.
+// A brief global search improves bad local optima and finds feasible points that the local search misses.
 TEST(Global, HelpsLocalSearches) {
   constexpr int globalLook = 6420;
   const Env env;
@@ -346,7 +347,7 @@ TEST(Global, HelpsLocalSearches) {
     }
 }
 
-// Ten digits out, the row is missed by a fifth of a unit, and the objective seems to gain.
+// At values of 1e10 the row is violated by a fifth of a unit, and the objective seems to gain.
 TEST(Global, PointsFarOutDontReplaceASolution) {
   constexpr int globalLook = 6420;
   const Env env;
@@ -363,7 +364,8 @@ TEST(Global, PointsFarOutDontReplaceASolution) {
   EXPECT_NEAR(model.objectiveValue(), -0.5, 1e-6);
 }
 
-// Behind a local optimum of 10, allowed a second: what is known after 0.9 s decides how long it goes on.
+// After a local optimum of 10 the brief search has one second; what it has proved after 0.9 s decides how
+// long it goes on.
 TEST(Global, SearchesThatGetNowhereEndSoon) {
   constexpr double allowed = 1;
   const struct {

@@ -92,7 +92,7 @@ TEST(Integer, SetsAndSemicontinuousColumns) {
   }
 }
 
-// Where a large coefficient stands beside it, much passes through a switch that is open by 3.5e-8.
+// Trickle flow: with a large big M, a binary of 3.5e-8 counts as 0 and still lets much pass.
 TEST(Integer, SwitchesThatAreAlmostOffLetNothingThrough) {
   const Env env;
   for (const double large : {1e7, 1e9, 1e12})
@@ -131,7 +131,8 @@ TEST(Integer, NextBestSolutionsFallInValueUntilNoneIsLeft) {
   expectNear(found, {9, 8, 7, 5, 4, 3, 0});
 }
 
-// Whole numbers count as much as switches, whether a bound, a row or nothing limits them.
+// Further best solutions differ in general integer columns, too, whether a bound, a row or nothing limits
+// them.
 TEST(Integer, NextBestSolutionsDifferInAnyIntegerColumn) {
   const Env env;
   for (const bool curved : {false, true}) {
@@ -161,7 +162,7 @@ TEST(Integer, NextBestSolutionsDifferInAnyIntegerColumn) {
   }
 }
 
-// Linear, quadratic, curved and with cones: each kind has a search of its own.
+// Linear, quadratic, nonlinear and conic models each have a search of their own.
 TEST(Integer, ASearchThatMayStopEarlyTellsWhatItLeftOpen) {
   const Env env;
   int leftOpen = 0;
@@ -249,7 +250,7 @@ TEST(Integer, InfeasibleAndUnbounded) {
   expectSolution(open, NB_STATUS_UNBOUNDED, 0, {});
 }
 
-// Orders of several weeks that share nothing: together they take as long as one after the other.
+// Independent components take as long together as one after the other.
 TEST(Integer, PartsThatNothingJoinsAreSolvedAlone) {
   const Env env;
   const auto addWeek = [](Model& model, int week, bool isCurved) {
@@ -297,11 +298,11 @@ TEST(Integer, PartsThatNothingJoinsAreSolvedAlone) {
   }
 }
 
-// Problems whose optimum the search's own presolve loses, or for which its cuts never end.
+// Problems whose optimum the MIP solver's preprocessing cuts off, or whose cut generation doesn't terminate.
 TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
   const Env env;
   {
-    Model model(env);  // a redundant row with whole coefficients; called infeasible
+    Model model(env);  // a redundant row with integer coefficients; called infeasible
     const Expr x = model.column(-3, 6, 'I'), y = model.column(0, 20), z = model.column(0, 20);
     model.maximise(x + y - 8.75 * z);
     model.row(x - 0.5 * z, 'G', 2);
@@ -313,7 +314,7 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
     }
   }
   {
-    Model model(env);  // a continuous column that looks like a whole one
+    Model model(env);  // a continuous column that preprocessing takes for integer
     const Expr x = model.column(2, 21.5), y = model.column(-3, 28, 'I');
     model.maximise(4 * x);
     model.row(4 * x - 2000 * y, 'L', 24);
@@ -323,7 +324,7 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
     EXPECT_NEAR(model.objectiveValue(), 86, 1e-6);
   }
   {
-    Model model(env);  // y without a lower end satisfies the first two rows, and must be whole
+    Model model(env);  // y has no lower bound, can satisfy the first two rows at no cost, and is integer
     const Expr x = model.column(1, 9, 'I'), y = model.column(-INF, 1000, 'I'), z = model.column(0, 6);
     model.minimise(7 * x + 5.25 * z);
     model.row(3 * y + 9.75 * x + 9 * z, 'L', 20);
@@ -386,7 +387,7 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
     expectSolution(model, NB_STATUS_INFEASIBLE, 0, {});
   }
   {
-    Model model(env);  // whole points all the way to infinity
+    Model model(env);  // an unbounded set of integer points
     const Expr x = model.column(-INF, INF, 'I'), y = model.column(0, 2, 'I'), z = model.column(0, INF, 'I');
     model.maximise(2 * z);
     model.row(-5 * x + 6.25 * y - z, 'E', 31);
@@ -395,7 +396,7 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
     expectSolution(model, NB_STATUS_UNBOUNDED, 0, {});
   }
   {
-    Model model(env);  // the plan that comes back breaks a row, whatever the continuous columns are
+    Model model(env);  // the integers that come back violate a row, whatever the continuous columns are
     const Expr a = model.column(), b = model.column(), c = model.column(-INF, INF);
     const Expr d = model.column(), e = model.column(), f = model.column(), g = model.column(-INF, INF);
     const Expr h = model.column(0, INF, 'I'), i = model.column(), j = model.column(-INF, INF, 'I');
@@ -509,8 +510,7 @@ TEST(Integer, StopsOnRequestAndKeepsTheBestSolution) {
   EXPECT_LT(secondsOf(NB_ERR_INTERRUPTED), 4);
 }
 
-// Lots of several products that share a machine. Presolve decides on the first days, and a limit may come
-// wherever the solver is.
+// Lot sizing on a shared machine. Presolve fixes the first days, and a limit may stop the solver anywhere.
 TEST(Integer, TheBestPlanComesHomeFromEachLimit) {
   constexpr int iterationLimit = 5342, products = 10, days = 40;
   const Env env;
@@ -559,8 +559,8 @@ TEST(Integer, TheBestPlanComesHomeFromEachLimit) {
   }
 }
 
-// Nearly all columns of a large knapsack are soon fixed. The solver goes on without them, in a tree of its
-// own.
+// Nearly all columns of a large knapsack are soon fixed, and the solver goes on in a smaller tree without
+// them.
 TEST(Integer, SolutionsOfASmallerTreeAreShownAtOnce) {
   constexpr int things = 400, sizes = 2;
   const Env env;
@@ -623,7 +623,7 @@ TEST(Integer, StoppedBeforeItsFirstNodeASearchProvesNothing) {
   EXPECT_GE(bound, 114772);  // the optimum
 }
 
-// At such moments all open nodes may be with the threads.
+// All open nodes may be in the hands of the threads when the search is stopped.
 TEST(Integer, StoppedWhileItsThreadsWorkASearchStillKnowsItsBound) {
   constexpr int threads = 1048, mipIterationLimit = 5342, columns = 90, rows = 25;
   const Env env;
@@ -651,7 +651,7 @@ TEST(Integer, StoppedWhileItsThreadsWorkASearchStillKnowsItsBound) {
   }
 }
 
-// Seven machines change places until transports are short; two of them must not stand at the first two.
+// Quadratic assignment of seven machines to places, two of which exclude two machines.
 TEST(Integer, ExchangesFindTheBestPlaces) {
   constexpr int count = 7;
   std::mt19937 random(2);
@@ -703,8 +703,8 @@ TEST(Integer, ExchangesFindTheBestPlaces) {
   EXPECT_EQ(total, best);
 }
 
-// Three jobs on each of two machines, which do the first two in the same order. WAY is halfway between no and
-// yes in the continuous problem, and nearer to the answer that is worse.
+// Three jobs on each of two machines, with the same order of the first two. The relaxation has WAY near 0.5,
+// on the side of the worse solution.
 TEST(Integer, SchedulesWithDecisionsOfOtherKinds) {
   constexpr double length[] = {3, 4, 5}, large = 50;
   const Env env;
@@ -728,7 +728,7 @@ TEST(Integer, SchedulesWithDecisionsOfOtherKinds) {
   model.minimise(end + detour);
   ASSERT_EQ(model.load(), 0);
   ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, 1),
-            0);  // small ones are solved without rows on order
+            0);  // small ones are solved without symmetry-breaking rows
   int status = 0;
   ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
   EXPECT_EQ(status, NB_STATUS_OPTIMAL);

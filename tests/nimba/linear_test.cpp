@@ -65,7 +65,7 @@ TEST(Linear, RangesAreAllowableChanges) {
 
 TEST(Linear, OptimaAreExactWhereTheSolversToleranceIsWorthMuch) {
   const Env env;
-  // Columns without bounds that make up for each other stay near.
+  // Free columns that cancel out stay at small values.
   Model balanced(env);
   const Expr a = balanced.column(), b = balanced.column(0, 2), c = balanced.column(-2, INF),
              d = balanced.column(-INF, INF);
@@ -77,7 +77,7 @@ TEST(Linear, OptimaAreExactWhereTheSolversToleranceIsWorthMuch) {
   EXPECT_NEAR(balanced.objectiveValue(), -10, 1e-9);
   for (const double value : balanced.primal()) EXPECT_LE(std::abs(value), 10);
 
-  // A row of small numbers may not be missed by a part of them.
+  // The tolerance is relative to a row with small coefficients.
   Model small(env);
   const Expr x = small.column(0.125, INF), y = small.column(-INF, INF), z = small.column();
   small.minimise(-40 * x - 2240 * y + 0.0008 * z);
@@ -94,7 +94,7 @@ TEST(Linear, OptimaAreExactWhereTheSolversToleranceIsWorthMuch) {
   ASSERT_EQ(optimise(tiny), NB_STATUS_OPTIMAL);
   EXPECT_GE(-tiny.slacks()[0], -1e-13);
 
-  Model narrow(env);  // nearly a single point, which the scaled rows miss
+  Model narrow(env);  // nearly a single point, which the scaled rows exclude
   const Expr k = narrow.column(), l = narrow.column(), m = narrow.column(), n = narrow.column();
   narrow.maximise(n);
   narrow.row(7 * k + 9 * m, 'L', 0.76);
@@ -111,8 +111,8 @@ TEST(Linear, OptimaAreExactWhereTheSolversToleranceIsWorthMuch) {
   EXPECT_EQ(optimise(cheap), NB_STATUS_UNBOUNDED);
 }
 
-// Production over many periods, each with stock from the one before: there the simplex method would take
-// several times as long as the barrier method, so the solver changes on its way.
+// Production over many periods with stock: the simplex method would take several times as long as the barrier
+// method, so the solver changes to that.
 TEST(Linear, LongPlansEndAtAVertexWhateverTheMethod) {
   constexpr int periods = 150, resources = 40, products = 90;
   std::mt19937 random(1);

@@ -114,7 +114,7 @@ TEST(Nonlinear, TrendsOverTheYears) {
   EXPECT_NEAR(model.objectiveValue(), 0.1410117, 1e-5);
 }
 
-// The Poisson distribution runs straight between whole numbers: the optimum is where it bends.
+// The Poisson distribution is linear between integers, so the optimum is at a kink.
 TEST(Nonlinear, OptimumAtKink) {
   const Env env;
   Model model(env);
@@ -138,7 +138,7 @@ TEST(Nonlinear, StartsWhereRowsPutSingleColumns) {
   expectNear(model.primal(), {801, -8, 0});
 }
 
-// From points that lie anywhere, so many equations are never solved; from 0 they are.
+// A large system of equations is solved from 0, but hardly ever from random points.
 TEST(Nonlinear, ChainedEquationsAreSolvedFromZero) {
   constexpr int count = 300;
   const Env env;
@@ -164,7 +164,7 @@ TEST(Nonlinear, StartsWhereTheFunctionIsDefined) {
   }
 }
 
-// Far out, rounding hides that the objective still falls.
+// At huge values rounding hides that the objective still falls.
 TEST(Nonlinear, QuadraticModelsWithoutAnEndAreUnbounded) {
   const Env env;
   for (const bool withRow : {false, true}) {
@@ -190,7 +190,7 @@ TEST(Nonlinear, QuadraticModelsWithoutAnEndAreUnbounded) {
   }
 }
 
-// Slopes have no end there, or the next point has no value.
+// Slopes are infinite there, or the neighbouring points are outside the domain.
 TEST(Nonlinear, FindsOptimaAtTheEdgeOfAFunctionsDomain) {
   const Env env;
   struct Case {
@@ -250,7 +250,7 @@ TEST(Nonlinear, ConvexFunctionsAreGlobal) {
   }
 }
 
-// What a row says may be said again, in other units, or an equation as two inequalities.
+// Rows may be repeated in other units, and equations written as two inequalities.
 TEST(Nonlinear, RepeatedRowsChangeNothing) {
   const Env env;
   for (int seed = 0; seed < 40; ++seed) {
@@ -317,7 +317,8 @@ TEST(Nonlinear, WhatCostsNothingStaysAtItsLimit) {
   expectNear(model.reducedCosts(), {0, 0, 0, 1});
 }
 
-// A portfolio in which one row allows nothing of two shares: the price of that row could be any large number.
+// A portfolio in which one row fixes two shares at 0: its dual value isn't unique, and any large number would
+// do.
 TEST(Nonlinear, PricesAreNoLargerThanTheyMustBe) {
   const Env env;
   Model model(env);
@@ -527,8 +528,8 @@ TEST(Nonlinear, InfeasibleAndUnbounded) {
   }
 }
 
-// Whole numbers without a limit: what the rows leave is tried, what grows for ever is told, and the search
-// ends.
+// Integer columns without bounds: what the rows allow is enumerated, unbounded problems are recognised, and
+// the search terminates.
 TEST(Nonlinear, EndlessIntegers) {
   const Env env;
   const struct {
@@ -543,8 +544,8 @@ TEST(Nonlinear, EndlessIntegers) {
          m.row(1 / x, 'G', 1);
        },
        NB_STATUS_OPTIMAL, 1},
-      {"comes near to 5 for ever", [](Model& m, const Expr& x) { m.maximise(5 * x / (x + 2)); },
-       NB_STATUS_LOCAL_OPTIMAL, 5},
+      {"approaches 5", [](Model& m, const Expr& x) { m.maximise(5 * x / (x + 2)); }, NB_STATUS_LOCAL_OPTIMAL,
+       5},
       {"without end",
        [](Model& m, const Expr& x) {
          const Expr y = m.column(0, INF, 'I');
@@ -604,7 +605,7 @@ TEST(Nonlinear, WithIntegers) {
     expectNear(model.primal(), {4, 0, 1});
   }
   {
-    Model model(env);  // 0, or whole and at least 3
+    Model model(env);  // semicontinuous: 0, or an integer of at least 3
     const Expr x = model.column(0, 7.5, 'I');
     model.maximise(x * sin(x));
     ASSERT_EQ(model.load(), 0);
@@ -654,7 +655,7 @@ TEST(Nonlinear, IntegersAgreeWithEnumeration) {
   }
 }
 
-// Waves with a hundred valleys: one start ends in the nearest.
+// Waves with a hundred local optima: a single start ends in the nearest.
 TEST(Nonlinear, TheBestOfManyStartsWins) {
   constexpr int starts = 2521, hurdle = 2553, useHurdle = 2554, threadCount = 1048;
   constexpr double lowest = -2 * 17.3076;
@@ -675,7 +676,8 @@ TEST(Nonlinear, TheBestOfManyStartsWins) {
       ASSERT_EQ(solve(), 0);
       EXPECT_GT(model.objectiveValue(), lowest + 1);
       NBsetModelIntParameter(model.handle, starts, type == 'C' ? 500 : 60);
-      NBsetModelIntParameter(model.handle, useHurdle, 1);  // enough is enough
+      NBsetModelIntParameter(model.handle, useHurdle,
+                             1);  // the first solution beyond the cutoff ends the search
       NBsetModelDouParameter(model.handle, hurdle, lowest + 0.01);
       ASSERT_EQ(solve(), 0);
       EXPECT_EQ(status, NB_STATUS_LOCAL_OPTIMAL);
@@ -683,8 +685,7 @@ TEST(Nonlinear, TheBestOfManyStartsWins) {
     }
 }
 
-// Whatever is allowed beyond what the process has already: the optimum comes, or the word that memory is
-// short.
+// However little memory the process may take in addition: either the optimum comes or the error about memory.
 TEST(Nonlinear, ShortMemoryIsNoAnswer) {
 #if defined(__SANITIZE_ADDRESS__)
   GTEST_SKIP() << "the sanitizer takes all addresses";

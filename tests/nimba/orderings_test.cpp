@@ -58,8 +58,8 @@ End
   EXPECT_NE(0, NBdisplayBlockStructure(model_, &wanted, nullptr, nullptr, nullptr, nullptr));
 }
 
-// Agents share jobs: a search by blocks needs one for each agent, linked by the jobs. Neither the names of
-// the rows nor their lengths say so at first sight.
+// Generalised assignment: the blocks are the agents, linked by the jobs, which neither the names of the rows
+// nor their lengths show.
 TEST_F(Orderings, OneWayToDivideKeepsEachAgentApart) {
   constexpr int agents = 3, jobs = 8;
   std::string rows;

@@ -27,7 +27,7 @@ class RandomModel {
       const double upper = whole(0, 2) ? value + whole(0, 2) : INF;
       x.push_back(model.column(lower, upper));
       limits.emplace_back(lower, upper);
-      // What a column would cost to move away from its bound, and how it may move for ever.
+      // The column's reduced cost, and its part of the unbounded ray.
       if (lower == value && upper == value)
         price[j] = whole(-3, 3);
       else if (lower == value)
@@ -108,7 +108,7 @@ TEST(RandomLinear, EveryMethodFindsTheKnownAnswer) {
           ASSERT_EQ(status, statuses[int(kind)]);
           if (kind != Kind::Optimal) continue;
           ASSERT_NEAR(one.model.objectiveValue(), one.objective, 1e-5);
-          // Not even by a last digit: a root or logarithm of what is left to a limit would have no value.
+          // Not by a last digit either: the root or logarithm of a slack below 0 is undefined.
           const std::vector<double> values = one.model.primal();
           for (size_t j = 0; j < values.size(); ++j)
             ASSERT_TRUE(one.limits[j].first <= values[j] && values[j] <= one.limits[j].second)

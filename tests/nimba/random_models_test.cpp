@@ -309,7 +309,7 @@ Problem withSets(Dice& dice, Problem problem, int first, int last) {
   return problem;
 }
 
-// The same block several times, with rows that take the members of one kind together.
+// Identical blocks, linked by rows over their corresponding columns.
 Problem alikeBlocks(Dice& dice) {
   const bool choose = !dice.once(3);  // each kind in one block at most
   const int blocks = choose ? dice.from(2, 4) : 2, kinds = dice.from(2, choose ? 3 : 2);
@@ -336,7 +336,7 @@ Problem alikeBlocks(Dice& dice) {
   return whole;
 }
 
-// Ways between places that are worth something, as long as each place comes after the one before it.
+// Prize-collecting routes, with rows for the order of the places.
 Problem routes(Dice& dice) {
   const int places = dice.from(2, 4), room = dice.from(2, 4);
   Problem problem;
@@ -375,7 +375,7 @@ Problem routes(Dice& dice) {
   return problem;
 }
 
-// Three jobs of one machine in some order, which may stand for some of them, and the end of all.
+// Three jobs on one machine, some of them in a fixed order, and their makespan.
 Problem schedules(Dice& dice) {
   constexpr int jobs = 3, end = 3, latest = 8, large = 20;
   Problem problem;
@@ -467,8 +467,7 @@ TEST_P(RandomModels, AgreeWithPlainEnumeration) {
 INSTANTIATE_TEST_SUITE_P(, RandomModels, testing::ValuesIn(KINDS),
                          [](const auto& info) { return std::string(info.param.name); });
 
-// Several problems side by side, some of them alike, and rows that link them. Gives the block of each row, 0
-// for the links.
+// Several blocks, some of them identical, and linking rows. Gives the block of each row, 0 for linking rows.
 Problem linkedProblems(Dice& dice, std::vector<int>& blockOfRow) {
   const char* const types[] = {"B", "BI", "BIC", "CCI"};
   Problem whole;
@@ -514,7 +513,7 @@ Problem linkedProblems(Dice& dice, std::vector<int>& blockOfRow) {
   return whole;
 }
 
-// The search by prices alone; nothing where it hands the problem on.
+// Branch and price alone; nothing where it gives up.
 std::optional<Answer> solveByPrices(Model& model, const std::vector<int>& blockOfRow) {
   const ModelData& data = model.handle->data;
   RunWatch watch(*model.handle, 10);

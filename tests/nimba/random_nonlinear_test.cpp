@@ -34,7 +34,7 @@ Formula combine(const Formula& a, const Formula& b, int code, Operation operatio
 }
 
 Formula apply(const Formula& a, int code, double (*function)(double), const std::string& name) {
-  // What is endless in between has no value for the library.
+  // Infinite intermediate results have no value for the library.
   return {call(code, {a.code}),
           [=](const auto& x) {
             const double value = function(a.value(x));
@@ -203,8 +203,8 @@ class RandomModel {
   bool quadratic_, wavy_;
 };
 
-// Whole numbers are tried out, so every answer is exact. Elsewhere nothing may be claimed that a point of the
-// grid disproves.
+// Integer models are enumerated, so their answers are exact. For others no claim may contradict a point of
+// the grid.
 void check(const Env& env, const RandomModel& one, bool whole, bool global = false) {
   Model model(env);
   const std::optional<double> best = one.bestOnGrid(40);
@@ -329,7 +329,7 @@ TEST(RandomNonlinear, QuadraticSearchFindsTheBestWholeNumbers) {
 // Convex costs of columns that binaries turn on or off, in small units and large ones.
 TEST(RandomNonlinear, ConvexSearchesFindTheBestDecisions) {
   const Env env;
-  constexpr int withRootsNearZero = 97;  // the best value is just beside where a root stands upright
+  constexpr int withRootsNearZero = 97;  // the optimum is next to where a square root has an infinite slope
   std::mt19937 random(setting("KARST_FIRST_MODEL", withRootsNearZero));
   const auto from = [&](int least, int most) { return std::uniform_int_distribution(least, most)(random); };
   for (int round = setting("KARST_RANDOM_MODELS", 15); round-- > 0;) {
@@ -382,7 +382,7 @@ TEST(RandomNonlinear, ConvexSearchesFindTheBestDecisions) {
     Solution relaxed;
     ASSERT_EQ(solveLocally(*model.handle, data, 1, watch, relaxed), 0);
     if (relaxed.status != NB_STATUS_OPTIMAL) continue;
-    // Beside every way to decide.
+    // Checked against every assignment of the binaries.
     double wanted = INF;
     for (int choice = 0; choice < 1 << count; ++choice) {
       std::vector<double> decided(data.columns);

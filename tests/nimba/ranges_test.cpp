@@ -4,8 +4,8 @@
 
 using namespace nimba_test;
 
-// Within its range a cost or a right-hand side changes the optimum in a straight line, since the basis stays;
-// beyond it no longer does.
+// Within its range a cost or right-hand side changes the objective linearly, since the basis stays optimal;
+// beyond it the slope changes.
 
 namespace {
 
@@ -22,7 +22,7 @@ struct Answer {
   std::vector<double> costDown{}, costUp{}, limitDown{}, limitUp{};
 };
 
-/// Whole numbers make many vertices coincide.
+/// Integer data make many vertices degenerate.
 Problem randomProblem(unsigned seed, bool whole) {
   std::mt19937 random(seed);
   const auto number = [&](double least, double most) {

@@ -50,7 +50,7 @@ TEST(Stochastic, Newsvendor) {
     }
 }
 
-// The theory: order up to the demand that isn't exceeded with probability (60 - 30) / (60 - 10).
+// Newsvendor: order up to the demand that isn't exceeded with probability (60 - 30) / (60 - 10).
 TEST(Stochastic, ManySamplesComeCloseToTheory) {
   const Env env;
   std::vector<double> orders;
@@ -160,7 +160,7 @@ TEST(Stochastic, CallbacksStayOnTheCallersThread) {
   EXPECT_EQ(calls.elsewhere, 0);
 }
 
-// The decomposition finds what the equivalent finds, also where its own problems are badly scaled.
+// Benders decomposition agrees with the deterministic equivalent, also with badly scaled subproblems.
 TEST(Stochastic, BothMethodsAgreeOnSamples) {
   const Env env;
   for (const int seed : {7, 1031}) {
@@ -187,8 +187,8 @@ TEST(Stochastic, BothMethodsAgreeOnSamples) {
   }
 }
 
-// With the orders fixed, each product is a small problem of its own. Prices, too, must be those of the whole,
-// and several threads must find the very same.
+// With the orders fixed, the recourse problem separates by product. Dual values must be those of the whole,
+// and several threads must give identical results.
 TEST(Stochastic, BothMethodsAgreeWhereProductsHaveOnlyABudgetInCommon) {
   const Env env;
   enum Kind { RANDOM_DEMAND, RANDOM_PRICE, RANDOM_YIELD, LITTLE_ROOM };
@@ -242,7 +242,7 @@ TEST(Stochastic, BothMethodsAgreeWhereProductsHaveOnlyABudgetInCommon) {
   }
 }
 
-// One plan for all outcomes, which has to cover the demand often enough.
+// Chance constraint: one first stage for all scenarios, which has to cover the demand often enough.
 TEST(Stochastic, ChanceSets) {
   const struct {
     char sense;
@@ -280,7 +280,7 @@ double correlation(const std::vector<double>& a, const std::vector<double>& b) {
   return ab / std::sqrt(aa * bb);
 }
 
-// Kendall's: the share of pairs in the same order, less that in the other one.
+// Kendall's rank correlation: the share of concordant pairs less that of discordant ones.
 double concordance(const std::vector<double>& a, const std::vector<double>& b) {
   double sum = 0;
   for (size_t i = 0; i < a.size(); ++i)
@@ -330,7 +330,7 @@ TEST(Stochastic, CorrelatedSamples) {
     }
 }
 
-// Three pairwise correlations that can't be true together.
+// Three pairwise correlations whose matrix isn't semidefinite.
 TEST(Stochastic, ImpossibleCorrelations) {
   const Env env;
   StochasticModel model(env);

@@ -6,7 +6,7 @@ using namespace nimba_test;
 
 namespace {
 
-// b = 2, a = log(b) + 3: such equations have their prices too.
+// b = 2, a = log(b) + 3: the equations that were substituted have their dual values, too.
 TEST(SubstitutedForm, EquationsThatTellAValue) {
   const Env env;
   Model model(env);
@@ -22,7 +22,7 @@ TEST(SubstitutedForm, EquationsThatTellAValue) {
   expectNear(model.reducedCosts(), {0, 0, 0});
 }
 
-// A column that stands for the objective may have bounds; only where they hold it back they matter.
+// A column that is substituted in the objective may have bounds, which count only where they bind.
 TEST(SubstitutedForm, ObjectiveMayHaveAName) {
   const Env env;
   struct Case {
@@ -77,7 +77,7 @@ TEST(SubstitutedForm, ResidualsMakeWayForWhatTheyDependOn) {
       EXPECT_NEAR(found[count], 1, 1e-6);
     }
     found.resize(count);
-    if (lower == 0) found[0] = prices[0];  // also holds the level back
+    if (lower == 0) found[0] = prices[0];  // also limits the level
     expectNear(found, prices);
   }
 }

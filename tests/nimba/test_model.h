@@ -156,8 +156,8 @@ class Model {
   int sense = 1;
 };
 
-// A parameter that searches for whole numbers are given. With 1, the large search solves small models too: it
-// can tell what it does.
+// A log level for integer searches. With 1 the MIP solver solves small models, too, since only it writes a
+// log.
 constexpr int MIP_LOG_LEVEL = 5320;
 
 // Loads and solves a model; the status of its solution.
