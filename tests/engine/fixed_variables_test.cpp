@@ -106,8 +106,8 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
       {"X^2 = -1", unsolved, NAN, 1, 0, none},
       {"2*X = 5", unsolved, 2.5, 1, -none, none, true},
       {"X = 3", solved, 3, 1, -none, none, true},
-      {"59.002*X = 2397015.252", solved, 40626, 1, -none, none, true},          // beside 40626, by rounding
-      {"@EXP(X) + @INT(X) = 2.718281828459045", unsolved, NAN, 0, 0, 1, true},  // leaps at 1
+      {"59.002*X = 2397015.252", solved, 40626, 1, -none, none, true},          // off 40626 by rounding
+      {"@EXP(X) + @INT(X) = 2.718281828459045", unsolved, NAN, 0, 0, 1, true},  // jumps at 1
       {"@LOG(X) = 1", solved, std::exp(1), 1, 0, none},
       {"5*X + X = 24", solved, 4, 1.2345678, 0, none},  // one end of the bracket stays away from the root
       // steep functions, along which secants creep

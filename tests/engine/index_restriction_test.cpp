@@ -17,8 +17,8 @@ std::string run(const std::string& statements) {
       statements);
 }
 
-// A condition that names single members lets a loop look at a part of its set. The same condition written in
-// a way that doesn't tell must give the same.
+// A condition that names single members restricts a loop to part of its set. An equivalent condition that
+// isn't recognised must give the same result.
 TEST(RestrictedLoops, VisitWhatTheirConditionsLetPass) {
   const struct {
     const char* condition;

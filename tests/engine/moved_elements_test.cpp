@@ -10,9 +10,8 @@ namespace {
 
 using namespace karst;
 
-// Elements of attributes lie elsewhere once sets have got or lost members. Whatever named them before names
-// the same ones afterwards: other attributes, arguments of procedures, what is known of a solution,
-// questions.
+// Elements of attributes move in memory when sets get or lose members. All references follow them: those of
+// other attributes, procedure arguments, the solution, questions.
 TEST(MovedElements, StayWhatTheyWere) {
   const std::string file = ownFolder() + "members.txt";
   std::ofstream(file) << "1 7\n2 8\n";

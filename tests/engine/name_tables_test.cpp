@@ -16,7 +16,7 @@ TEST(NameTables, HashesOfTexts) {
   EXPECT_EQ(hashText(std::string_view("ABC\0X", 5), 67), 30);
 }
 
-// Routes from stores to customers, for each product: who looks for the next free slot finds it at once.
+// Similar tuples, such as routes from stores to customers for each product, are hashed without long probing.
 TEST(NameTables, TuplesLieScattered) {
   constexpr int size = 1600021;
   std::vector<bool> taken(size + 1);

@@ -74,7 +74,8 @@ TEST_F(Options, AreReadUnlessTheTableSaysOtherwise) {
         code << std::ifstream(file.path()).rdbuf();
   for (const Option& option : OPTION_TABLE) {
     const std::string name(option.name);
-    EXPECT_TRUE(option.effect == OptionEffect::Kept || code.str().find("opt::" + name) != std::string::npos) << name;
+    EXPECT_TRUE(option.effect == OptionEffect::Kept || code.str().find("opt::" + name) != std::string::npos)
+        << name;
   }
 }
 

@@ -27,8 +27,8 @@ std::string claimOf(const std::string& rows, int starts = 0) {
   return told.substr(told.find('>') + 1);
 }
 
-// What a report tells is what its reader gets with a pencil: fees and price steps count at the value that is
-// shown, not a hair's breadth beside it, and no row is broken.
+// Reported objectives agree with the model's formulas at the reported values: fees and price steps count at
+// the value that is shown, and no row is violated.
 TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
   const struct {
     const char *rows, *objective;
@@ -70,7 +70,7 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       // 1.1*3 is 3.3 on paper
       {"MIN = 3*L + X + @IF(1.1*X #GT# 3.3, 9, 0); L + X = 4;", "6.000"},
       {"MIN = 3*L + X + @IF(1.1*X - 3.3 #GT# 0, 9, 0); L + X = 4;", "6.000"},
-      // only values beside the place come close to the best one
+      // the supremum is not attained
       {"MAX = @MOD(X + Y, 5); X - Y >= 2; X <= 10; Y <= 10;", "5.000"},
       {"MAX = 6 + 3*Y + @MOD(12 + Y, 4); Y <= 20;", "70.000"},
       // lots with a fee for the first, at costs that grow
@@ -78,7 +78,7 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
        "A = 1000*K; B = 450*L; C = 3500*N; K <= 60*U; L <= 60*V; N <= 60*W; A + B + C <= 50000; "
        "@GIN(K); @GIN(L); @GIN(N); @BIN(U); @BIN(V); @BIN(W);",
        "3612.875"},
-      // beside curves
+      // beside nonlinear terms
       {"MIN = (X - 9)^2 + 5*@IF(X #GE# 9, 1, 0); X <= 20;", "0.000"},
       {"MIN = @FLOOR(X/3) + (X - 9)^2; X <= 20;", "2.000"},
       {"MIN = 5*@IF(X #NE# 3, 1, 0) + (X - 3.5)^2; X <= 9;", "0.250"},
@@ -97,7 +97,7 @@ TEST(SolvedAnswers, AgreeWithCalculationsAtAStep) {
             "0");
 }
 
-// The search for the best sides of all steps may have no end. What it has found until then is a plan.
+// A search over the sides of all jumps may not terminate within its limit. Its incumbent is kept.
 TEST(SolvedAnswers, KeepThePlanOfASearchWithoutEnd) {
   const std::string told = test::calculate(
       "SETS: T/1..12/: MADE, LEFT, NEED; ENDSETS DATA: NEED = 26 31 9 48 22 37 53 14 41 29 7 35; ENDDATA\r"
@@ -115,7 +115,7 @@ TEST(SolvedAnswers, SurviveEnormousCosts) {
     claimOf("MIN = 1E30*" + std::string(function) + " + Y; X + Y >= 2; X <= 9; Y <= 9;");
 }
 
-// Hundreds of fees are as easy as few where all else is straight.
+// Hundreds of fees are proved optimal where all else is linear.
 TEST(SolvedAnswers, AreProvedForHundredsOfSteps) {
   const std::string told = test::calculate(
       "SETS: T/1..400/: MADE, LEFT, NEED; ENDSETS\r"
@@ -138,7 +138,7 @@ TEST(SolvedAnswers, DontStandOnBothSidesOfAStep) {
     EXPECT_EQ(solved(rows, "", "@STATUS()"), infeasible) << rows;
 }
 
-// The decisions stay, as in a linear model with whole numbers: which side of each step or bend holds.
+// Dual prices hold with the side of each jump and kink fixed, as with integers in a linear model.
 TEST(SolvedAnswers, PriceWhatOneMoreUnitBrings) {
   const struct {
     const char *rows, *price;
@@ -157,7 +157,7 @@ TEST(SolvedAnswers, PriceWhatOneMoreUnitBrings) {
        "2.727"},
       {"MIN = @SMAX(X, @SMAX(Y, 3), 2*X - Y); [R] X + Y >= 12;", "-0.500"},
       {"MAX = @SMAX(X, @SMAX(2*Y, 3)) - @ABS(X - Y); [R] X + Y <= 12; X <= 9; Y <= 9;", "1.000"},
-      // the row ends where the step or bend lies
+      // the row binds where the jump or kink lies
       {"MIN = 2*X + 3*Y; [R] 2*X + Y >= 6; 0.5*@SMIN(X, 3) <= 5; X <= 6; Y <= 6;", "-1.000"},
       {"MIN = 2*X + 3*Y; [R] 2*X + Y >= 6; 0.5*@SMIN(X, 3, 2*X - 3) <= 5; X <= 6; Y <= 6;", "-1.000"},
       {"MAX = @IF(X + Y #LE# 12, 2*X + 2*Y, X + Y + 12); [R] X + Y <= 12; X <= 12; Y <= 10;", "2.000"},
@@ -193,7 +193,7 @@ TEST(SolvedAnswers, AreProvedWhereStepsAreStraight) {
         << c.rows;
 }
 
-// A search for a proof would go on for ever towards a pole.
+// Towards a pole a global search doesn't terminate unless it recognises an unbounded objective.
 TEST(SolvedAnswers, HaveNoEndInGlobalSearchesEither) {
   for (const char* const rows : {"MIN = @LOG(X + 1); @BND(-9, X, 9);", "MIN = @LOG(X - 2) + Y^2; X <= 50;"})
     EXPECT_TRUE(solved(rows, "@SET('GLOBAL', 1);", "@STATUS()").ends_with("/2")) << rows;
@@ -237,12 +237,12 @@ TEST(SolvedAnswers, AreTheBestRootsOfEquations) {
   for (const auto& c : cases) EXPECT_EQ(goalOf(c.rows), c.objective) << c.rows;
 }
 
-// Nobody tells of a global optimum, of no solution or no end without having proved it.
+// Global optimum, infeasible and unbounded are only reported when they are proved.
 TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
   const struct {
     const char *rows, *claim;
   } cases[] = {
-      // far out, rounding swallows what a row misses
+      // at huge values rounding hides that a row is violated
       {"MAX = 3*X; -X + B*X = 1; @BIN(B);", "no solution"},
       {"MAX = X; X - B*X = 1; @BIN(B);", "best=1.000"},
       {"MIN = -3*X; -2*X + 2*N*X = 7; @GIN(N); N <= 2;", "best=-10.500"},
@@ -280,7 +280,7 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
   for (const auto& c : cases) EXPECT_EQ(claimOf(c.rows), c.claim) << c.rows;
 }
 
-// Whoever asks for several starts gets the best of them all, the usual one with its second look included.
+// Several starts give the best of all, including the usual start with its brief global search.
 TEST(SolvedAnswers, DoNotGetWorseWithMoreStarts) {
   for (const char* const rows : {
            "MAX = @INT(X); @SIGN(X) <= 1; @BND(1, X, 3);",

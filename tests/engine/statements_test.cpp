@@ -56,7 +56,7 @@ TEST(CalcSection, PrintTheirResults) {
   for (const auto& c : cases) EXPECT_EQ(run(c.statements), c.printed) << c.statements;
 }
 
-// Loops that go on for long run in another way, which nobody may notice.
+// Long loops are run by compiled loop code, with the same results.
 TEST(CalcSection, LongLoopsDoWhatShortOnesDo) {
   const struct {
     const char* body;
