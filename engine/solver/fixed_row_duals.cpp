@@ -22,7 +22,7 @@ class FixedRowDuals {
   explicit FixedRowDuals(KSTTYPE& ks)
       : ks_(ks),
         duals_(view(ks, ks.rows.dualPrice)),
-        worth_(ks.vars.fixedCount + ks.vars.explicitCount + 1) {}
+        reducedCosts_(ks.vars.fixedCount + ks.vars.explicitCount + 1) {}
 
   bool run() {
     const int fixed = ks_.vars.fixedCount, rows = ks_.rows.count;
@@ -31,14 +31,14 @@ class FixedRowDuals {
     for (int p = fixed + 1; p <= rows; ++p) {
       const int row = rowAt(p);
       if (duals_[row] == 0) continue;
-      if (!charge(row, 0)) return false;
+      if (!propagateDual(row, 0)) return false;
       moveProgressBox(p - fixed);
     }
     endProgressBox();
-    if (meetsKink() && solveWholeModel()) return true;
+    if (meetsKink() && solveWithFixedRows()) return true;
     startProgressBox(ks_, fixed, "Computing duals, step 2...");
     for (int p = fixed; p >= 1; --p) {
-      if (!charge(rowAt(p), at(ks_, ks_.vars.slotAtPosition, p))) return false;
+      if (!propagateDual(rowAt(p), at(ks_, ks_.vars.slotAtPosition, p))) return false;
       moveProgressBox(fixed - p);
     }
     endProgressBox();
@@ -50,7 +50,7 @@ class FixedRowDuals {
 
   /// Passes a row's dual on to the rows that fixed its variables; `own` is the variable that this row fixed
   /// itself.
-  bool charge(int row, int own) {
+  bool propagateDual(int row, int own) {
     if (duals_[row] == 0) return true;
     const View<int> position = view(ks_, ks_.vars.positionOfSlot);
     if (interruptCode(ks_) != 0) return false;
@@ -66,7 +66,7 @@ class FixedRowDuals {
       if (slot != own && position[slot] <= ks_.vars.fixedCount)
         duals_[rowAt(position[slot])] -= derivative * duals_[row];
       else if (own == 0)
-        worth_[position[slot]] += derivative * duals_[row];
+        reducedCosts_[position[slot]] += derivative * duals_[row];
     return true;
   }
 
@@ -75,15 +75,15 @@ class FixedRowDuals {
     const View<int> slot = view(ks_, ks_.vars.slotAtPosition);
     const View<double> reducedCost = view(ks_, ks_.vars.reducedCostValue);
     constexpr double notable = 1e-3;
-    for (int p = ks_.vars.fixedCount + 1; p < static_cast<int>(worth_.size()); ++p) {
+    for (int p = ks_.vars.fixedCount + 1; p < static_cast<int>(reducedCosts_.size()); ++p) {
       const double cost = reducedCost[slot[p]];
-      if (std::abs(worth_[p] - cost) > notable * std::max(1.0, std::abs(cost))) return true;
+      if (std::abs(reducedCosts_[p] - cost) > notable * std::max(1.0, std::abs(cost))) return true;
     }
     return false;
   }
 
   /// Gives the solver library all rows, with the fixed variables as columns, and takes the duals of these.
-  bool solveWholeModel() {
+  bool solveWithFixedRows() {
     const int fixed = ks_.vars.fixedCount, objective = ks_.rows.objectiveRow;
     const double infinity = ks_.run.infinity;
     ScalarModel model;
@@ -116,20 +116,20 @@ class FixedRowDuals {
       if (instruction.code == ScalarCode::PUSHVAR) all.code[i + 1] = position[all.code[i + 1]] - 1;
       i = instruction.next();
     }
-    const int columns = static_cast<int>(worth_.size()) - 1;
+    const int columns = static_cast<int>(reducedCosts_.size()) - 1;
     std::vector<double> values, duals(rows.size()), reducedCosts(columns);
     for (int p = 1; p <= columns; ++p) values.push_back(at(ks_, ks_.vars.variableValue, slot[p]));
     int code = 0;
-    NBmodel* whole = NBcreateModel(ks_.objects->environment, &code);
+    NBmodel* allRows = NBcreateModel(ks_.objects->environment, &code);
     if (code == 0)
-      code = NBloadNLPCode(whole, static_cast<int>(rows.size()), 1, columns,
+      code = NBloadNLPCode(allRows, static_cast<int>(rows.size()), 1, columns,
                            static_cast<int>(all.numbers.size()), &model.sense, model.rowType.data(),
                            model.columnType.data(), all.code.data(), static_cast<int>(all.code.size()),
                            nullptr, all.numbers.data(), nullptr, &model.objectiveStart,
                            &model.objectiveLength, model.rowStart.data(), model.rowLength.data(),
                            model.lower.data(), model.upper.data());
-    if (code == 0) code = NBgetDualsAt(whole, values.data(), duals.data(), reducedCosts.data());
-    NBdeleteModel(&whole);
+    if (code == 0) code = NBgetDualsAt(allRows, values.data(), duals.data(), reducedCosts.data());
+    NBdeleteModel(&allRows);
     if (code != 0) return false;
     for (std::size_t i = 0; i < rows.size(); ++i) duals_[rows[i]] = -model.sense * duals[i];
     for (int p = fixed + 1; p <= columns; ++p)
@@ -139,7 +139,7 @@ class FixedRowDuals {
 
   KSTTYPE& ks_;
   const View<double> duals_;
-  std::vector<double> worth_;  ///< by position: reduced costs from the rows' duals
+  std::vector<double> reducedCosts_;  ///< by position, from the duals of the rows
 };
 
 }  // namespace
