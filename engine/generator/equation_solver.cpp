@@ -15,7 +15,7 @@ namespace {
 
 constexpr double ROOT_TOLERANCE = 1e-12;
 constexpr double NARROW = 1e-14;  // width of a finished bracket, relative to the root
-constexpr double TINY = 1e-17;    // the same for a root at zero
+constexpr double TINY = 1e-300;   // the same for a root at zero
 constexpr int STEPS_TRACED = 3;   // trace level
 
 /// One row as a function of one variable, in which it is strictly monotone.
@@ -90,52 +90,55 @@ EquationResult Equation::solve() {
 
   Root root = secant(start.x != 0 ? zero : guess, start);
   const bool undefined = undefined_;
-  if (!root) root = searchFrom(start.isDefined() ? start : zero.isDefined() ? zero : findDefined());
+  if (!root) root = searchFrom(start.isDefined() ? start : findDefined());
   undefined_ = undefined;
   // A function may be flat where rounding keeps it from zero.
-  if (!root && std::abs(nearest_.f) <= ROOT_TOLERANCE * scale_) root = nearest_;
+  if (!root && std::abs(nearest_.f) <= std::min(ROOT_TOLERANCE * scale_, margin_)) root = nearest_;
   return root ? accept(*root) : finish(nearest_, false);
 }
 
 /// Solves linear rows at once, and others from close by; each step has to halve the residual.
 Equation::Root Equation::secant(Point a, Point b) {
-  const double small = NARROW * std::min(std::abs(a.f), std::abs(b.f));
   for (;;) {
-    const double x = b.x - b.f * (b.x - a.x) / (b.f - a.f);
+    const double x = b.x - b.f * (b.x - a.x) / (b.f - a.f), width = NARROW * std::abs(b.x);
     if (!mayHold(x)) return {};
     const Point next = evaluate(x);
     if (!(std::abs(next.f) < std::abs(b.f) / 2)) {
-      const bool isLast = std::abs(b.f) <= small || std::abs(x - b.x) <= NARROW * std::abs(b.x);
-      return isLast && isClose(b) ? Root(b) : Root();
+      // After a steep stretch the steps are short anywhere.
+      const bool isLast = std::abs(x - b.x) <= width &&
+                          (b.isRoot() || isBetween(evaluate(b.x - width), evaluate(b.x + width)));
+      return isLast ? Root(b) : Root();
     }
     a = b;
     b = next;
   }
 }
 
-/// The first number among all magnitudes at which the row is defined.
+/// The first number in the range, among all magnitudes, at which the row is defined.
 Equation::Point Equation::findDefined() {
   constexpr double smallest = 1e-12, largest = 1e15;
   for (double size = smallest; size <= largest; size *= 2)
     for (const double x : {size, -size})
-      if (range_.holds(x))
-        if (const Point point = evaluate(x); point.isDefined()) return point;
+      if (const Point point = evaluate(std::clamp(x, range_.low, range_.high)); point.isDefined())
+        return point;
   return {};
 }
 
 /// Goes from a point to where the residual shrinks, in steps that double, until its sign changes.
 Equation::Root Equation::searchFrom(const Point& start) {
-  constexpr double farthest = 1e16;
+  constexpr int mostSteps = 60;
   for (const int direction : {1, -1}) {
     Point last = start;
-    for (double step = std::max(std::abs(start.x), 1.0); step <= farthest; step *= 2) {
-      const Point next =
-          evaluate(std::clamp(start.x + direction * step, range_.low - margin_, range_.high + margin_));
+    double step = direction * std::max(std::abs(start.x), 1.0);
+    for (int n = 0; n < mostSteps; ++n, step *= 2) {
+      double x = std::clamp(start.x + step, range_.low, range_.high);
+      if (x == last.x) x += direction * margin_;  // bounds may be violated that much
+      const Point next = evaluate(x);
       if (next.f == 0) return next;
       if (isBetween(last, next)) return narrow(last, next);
       if (!next.isDefined())
         if (const Root root = searchEdge(last, next)) return root;
-      if (!(std::abs(next.f) <= std::abs(last.f)) || next.x == last.x) break;
+      if (!(std::abs(next.f) <= std::abs(last.f))) break;
       last = next;
     }
   }
@@ -144,14 +147,13 @@ Equation::Root Equation::searchFrom(const Point& start) {
 
 /// Between two points the row ceases to be defined, and its sign may change close to that edge.
 Equation::Root Equation::searchEdge(Point defined, Point undefined) {
-  constexpr int mostHalvings = 60;
-  for (int n = 0; n < mostHalvings; ++n) {
+  for (;;) {
     const Point middle = evaluate(defined.x / 2 + undefined.x / 2);
     if (middle.f == 0) return middle;
     if (isBetween(middle, defined)) return narrow(middle, defined);
+    if (middle.x == defined.x || middle.x == undefined.x) return {};
     (middle.isDefined() ? defined : undefined) = middle;
   }
-  return {};
 }
 
 /// Regula falsi between two points of different sign; bisects after a step that didn't halve their distance.
@@ -159,7 +161,8 @@ Equation::Root Equation::narrow(Point a, Point b) {
   bool halved = true;
   while (std::abs(b.x - a.x) > NARROW * std::abs(a.x) + TINY) {
     const double width = b.x - a.x;
-    const Point middle = evaluate(halved ? a.x - a.f * (width / (b.f - a.f)) : a.x + width / 2);
+    const double share = halved ? std::clamp(a.f / (a.f - b.f), 0.0, 1.0) : 0.5;
+    const Point middle = evaluate(a.x + share * width);
     if (middle.f == 0) return middle;
     (isBetween(a, middle) ? b : a) = middle;
     halved = std::abs(b.x - a.x) <= std::abs(width / 2);
@@ -172,13 +175,12 @@ Equation::Root Equation::narrow(Point a, Point b) {
 /// Accepts a root, unless the variable is integer and the root isn't.
 EquationResult Equation::accept(const Point& root) {
   if (!integer_) return finish(root, true);
-  // The rounding error of a root grows with its size.
-  const double whole = nearestInteger(root.x);
-  if (std::abs(whole - root.x) > ROOT_TOLERANCE * std::max(1.0, std::abs(root.x)))
+  const Point there = evaluate(nearestInteger(root.x));
+  // Where the row is flat, the rounding error of the root is larger than that of its residual.
+  if (!there.isRoot() && std::abs(there.x - root.x) > ROOT_TOLERANCE * std::max(1.0, std::abs(root.x)))
     return finish(root, false, root.x);
   // The function may jump at the integer, so the rounded value is a root only if the equation holds there,
   // too.
-  const Point there = evaluate(whole);
   return finish(there, std::abs(there.f) <= std::max(std::abs(root.f), margin_ * scale_));
 }
 

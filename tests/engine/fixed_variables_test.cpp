@@ -120,6 +120,17 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
       {"5*@EXP(X) = 2", unsolved, 0, 0, 0, none},                          // below its least value
       {"@IF(2 #GT# 1, X, 2*X) = 6", solved, 6},
       {"X^3 = 27", solved, 3, 1, 0, 3},  // a bound
+      // Undefined or enormous values at 0, at a bound or at the start
+      {"(0.003/X)^3 = 216", solved, 0.0005, 0.0012, 0, none},
+      {"3/X = -3", solved, -1, 1, -1, 0},
+      {"2^((0.05*X - 1.8)^3) = 0.125", solved, (1.8 - std::cbrt(3)) / 0.05, 7e4, 5, 1e6},
+      {"X^1.5 = 8", solved, 4, 1e9, 0, none},
+      {"@EXP(@SQRT(X)) = 20", solved, std::pow(std::log(20), 2), 3e4, 0, none},
+      {"@LOG10(X)^0.5 = 0", solved, 1, 1e9, 0, none},
+      {"@NORMSINV(X) = -2", solved, 0.0227501, 1, 0, none},
+      {"@SINH(X - 50) = 3", solved, 50 + std::asinh(3), 100.01, 0, none},
+      {"@SINH(X - 50) = 3", unsolved, 52, 100.01, 52, 200},
+      {"165*@ATAN(X) = 259.1738244193741", solved, 21798, 0, 0, none, true},  // flat: rounding moves the root
   };
   for (const auto& c : cases) {
     compile(c.equation);
