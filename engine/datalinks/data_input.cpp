@@ -131,7 +131,7 @@ int defineSetMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
   return buildSet(ks, set) == 0 ? SET_DEFINED : notBuilt(set);
 }
 
-int narrowBounds(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper) {
+int tightenBounds(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper) {
   const double infinity = ks.run.infinity;
   if (std::abs(lower.value_or(0)) > infinity || std::abs(upper.value_or(0)) > infinity) return 1;
   double& storedLower = at(ks, ks.vars.lowerBound, slot);

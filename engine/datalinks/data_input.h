@@ -47,7 +47,7 @@ enum DefineStatus : int {
 int defineSetMembers(KSTTYPE& ks, int set, std::span<const Name> names);
 
 /// Narrows a variable's bounds; a side that isn't given stays. 0 done, 1 beyond infinity, 2 nothing is left.
-int narrowBounds(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper);
+int tightenBounds(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper);
 
 bool meansNone(std::string_view text);  ///< the argument NONE, in any spelling
 

@@ -71,7 +71,7 @@ int Interpreter::declaredVariable(const Entry& e) const {
 }
 
 void Interpreter::setBounds(int slot, std::optional<double> lower, std::optional<double> upper) {
-  const int status = narrowBounds(ks_, slot, lower, upper);
+  const int status = tightenBounds(ks_, slot, lower, upper);
   if (status != 0) end(status == 1 ? BoundTooLarge : ConflictingBounds, {{slot, 0, at_}, {}, {}, {}});
 }
 

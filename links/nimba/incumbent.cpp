@@ -115,7 +115,7 @@ bool Incumbent::offer(std::vector<double> values) {
     // objective at the displayed values counts.
     constexpr double rounding = 1e-13;
     Solution shown;
-    if (evaluate(asRead(model_.data, values), shown) &&
+    if (evaluate(asDisplayed(model_.data, values), shown) &&
         (!holds || !isSame(point.objective, shown.objective))) {
       const bool isWorse = model_.data.sense * (shown.objective - point.objective) > 0;
       if (!holds || !isWorse || point.relativeInfeasibility > rounding) point = std::move(shown);
@@ -156,7 +156,7 @@ void keepIncumbent(NBmodel& model, Solution& found) {
   found.slack.resize(data.rows);
   found.dual.clear();
   found.reducedCost.clear();
-  keepSolution(found);
+  sendIncumbent(found);
 }
 
 void showIncumbent(NBmodel& model, RunWatch& watch, Solution found) {
@@ -199,7 +199,7 @@ int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
   };
   if (holds()) return result;
   if (incumbent.isEmpty() && !model.nonlinear && model.data.quadratic.empty()) {
-    completePlan(model, fixDecisions(model.data, solution.primal), solution.primal);
+    solveForFreeColumns(model, fixIntegers(model.data, solution.primal), solution.primal);
     incumbent.offer(solution.primal);
   }
   if (result == NB_OK) {

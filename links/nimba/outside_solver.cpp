@@ -136,11 +136,11 @@ int runLibrary(const OutsideLibrary& library, NBmodel& model, const ModelData& d
 
 }  // namespace
 
-bool wantsOutsideSolver(const NBmodel& model) {
+bool wantsExternalSolver(const NBmodel& model) {
   return intParameter(model, Parameter::OutsideSolver) > 0 && !model.nonlinear && !isConic(model);
 }
 
-int solveOutside(NBmodel& model, bool discrete, RunWatch& watch, Solution& solution) {
+int solveExternally(NBmodel& model, bool discrete, RunWatch& watch, Solution& solution) {
   solution = {{.solved = true, .integer = discrete}};
   const auto& libraries = model.env->outsideSolvers;
   const auto found = libraries.find(intParameter(model, Parameter::OutsideSolver));

@@ -15,9 +15,9 @@ extern "C" NB_API const karst::nimba::SearchLibrary KARST_SEARCH_LIBRARY;
 
 const karst::nimba::SearchLibrary KARST_SEARCH_LIBRARY = {
     .searchTree = karst::nimba::searchTree,
-    .searchStandIn = karst::nimba::searchStandIn,
+    .searchSubproblem = karst::nimba::searchSubproblem,
     .solveNonlinearInteger = karst::nimba::solveNonlinearInteger,
-    .settleContinuous = karst::nimba::settleContinuous,
+    .solveWithFixedIntegers = karst::nimba::solveWithFixedIntegers,
     .branchAndPrice = karst::nimba::branchAndPrice,
     .lagrangianBound = karst::nimba::lagrangianBound,
     .runInterior = karst::nimba::runInterior,

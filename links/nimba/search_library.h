@@ -13,9 +13,9 @@ namespace karst::nimba {
 // name, all others as searchLibrary().NAME(...).
 struct SearchLibrary {
   decltype(&nimba::searchTree) searchTree;
-  decltype(&nimba::searchStandIn) searchStandIn;
+  decltype(&nimba::searchSubproblem) searchSubproblem;
   decltype(&nimba::solveNonlinearInteger) solveNonlinearInteger;
-  decltype(&nimba::settleContinuous) settleContinuous;
+  decltype(&nimba::solveWithFixedIntegers) solveWithFixedIntegers;
   decltype(&nimba::branchAndPrice) branchAndPrice;
   decltype(&nimba::lagrangianBound) lagrangianBound;
   decltype(&nimba::runInterior) runInterior;

@@ -104,10 +104,10 @@ bool isLinearized(const NBmodel& model) {
 
 // Begins with a brief global search, since the local one can't prove a global optimum. If that doesn't
 // finish, the local search starts at its incumbent.
-int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
+int searchNonlinearIntegers(NBmodel& model, RunWatch& watch) {
   constexpr double briefly = 2;  // seconds
   Solution known;
-  if (!canTryEverything(model) && searchGloballyBriefly(model, briefly, watch, known)) {
+  if (!canEnumerateIntegers(model) && searchGloballyBriefly(model, briefly, watch, known)) {
     model.solution = std::move(known);
     return NB_OK;
   }
@@ -123,7 +123,7 @@ int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
 }
 
 int solveDecisions(NBmodel& model, RunWatch& watch) {
-  return hasNonlinearTerms(model) ? searchCurvedIntegers(model, watch)
+  return hasNonlinearTerms(model) ? searchNonlinearIntegers(model, watch)
                                   : solveMip(model, watch, model.solution);
 }
 
@@ -178,10 +178,10 @@ class Driver {
                                                                       : Parameter::GlobalTimeLimit)) {}
 
   int run() {
-    if (goal_ != Goal::Global && wantsOutsideSolver(given_)) return solveWithLibrary();
+    if (goal_ != Goal::Global && wantsExternalSolver(given_)) return solveWithLibrary();
     if (const std::optional<int> result = solveDistances()) return *result;
     if (const std::optional<int> result = solveCones(given_)) return *result;
-    if (isDiscrete_ && hasNonlinearTerms(given_) && isDiscrete(given_.data) && canTryEverything(given_))
+    if (isDiscrete_ && hasNonlinearTerms(given_) && isDiscrete(given_.data) && canEnumerateIntegers(given_))
       return solve(given_);
     const auto solveInForms = [&](NBmodel& model) {
       if (isPlain_) return solve(model);
@@ -197,7 +197,7 @@ class Driver {
 
  private:
   int solveWithLibrary() {
-    const int result = solveOutside(given_, isDiscrete_, whole_, given_.solution);
+    const int result = solveExternally(given_, isDiscrete_, whole_, given_.solution);
     given_.basis.clear();
     reportEnd(given_, whole_);
     return result;
@@ -309,7 +309,7 @@ class Driver {
       RunWatch turn(model, watch, work);
       return solveGlobalParts(model, turn);
     };
-    const int result = searchInTurns(model, watch, patience, {searchLinear, searchSpace});
+    const int result = searchInTimeSlices(model, watch, patience, {searchLinear, searchSpace});
     reportEnd(model, watch);
     return result;
   }
@@ -350,7 +350,7 @@ int searchIntegers(NBmodel& model) {
 std::shared_ptr<KBestSolutions> openOrder(NBmodel& model) {
   constexpr int mostLines = 5000;
   const ModelData& data = model.data;
-  if (!enabled(FastPath::KBestSolutions) || wantsOutsideSolver(model) || isConic(model) ||
+  if (!enabled(FastPath::KBestSolutions) || wantsExternalSolver(model) || isConic(model) ||
       hasNonlinearTerms(model) || !data.sets.empty() || !data.semiContinuous.empty() ||
       !data.allDifferent.empty() || data.rows + data.columns > mostLines)
     return nullptr;
@@ -377,7 +377,7 @@ std::optional<int> takeNextBest(NBmodel& model) {
   if (!values.empty()) {
     std::vector<unsigned char> basis;
     Solution exact;
-    if (solveLinear(model, fixDecisions(model.data, values), NB_METHOD_FREE, watch, exact, basis) != NB_OK ||
+    if (solveLinear(model, fixIntegers(model.data, values), NB_METHOD_FREE, watch, exact, basis) != NB_OK ||
         exact.status != NB_STATUS_OPTIMAL)
       return {};
     solution.status = NB_STATUS_OPTIMAL;

@@ -35,7 +35,7 @@ TEST(Bounds, AreNarrowedSideBySide) {
   };
   for (const auto& c : cases) {
     setDefaultBounds(ks, 1);
-    for (const Step& step : c.steps) EXPECT_EQ(narrowBounds(ks, 1, step.lower, step.upper), step.status);
+    for (const Step& step : c.steps) EXPECT_EQ(tightenBounds(ks, 1, step.lower, step.upper), step.status);
     EXPECT_EQ(at(ks, ks.vars.lowerBound, 1), c.lower) << &c - cases;
     EXPECT_EQ(at(ks, ks.vars.upperBound, 1), c.upper) << &c - cases;
   }

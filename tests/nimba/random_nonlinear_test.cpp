@@ -388,11 +388,11 @@ TEST(RandomNonlinear, ConvexSearchesFindTheBestDecisions) {
       std::vector<double> decided(data.columns);
       for (int j = 0; j < count; ++j) decided[2 * j + 1] = choice >> j & 1;
       Solution one;
-      ASSERT_EQ(solveLocally(*model.handle, fixDecisions(data, decided), 1, watch, one, Effort::Quick), 0);
+      ASSERT_EQ(solveLocally(*model.handle, fixIntegers(data, decided), 1, watch, one, Effort::Quick), 0);
       if (one.status == NB_STATUS_OPTIMAL) wanted = std::min(wanted, sense * one.objective);
     }
     const bool isQuadratic = !model.handle->nonlinear && !limited;
-    for (const auto search : {searchByTangents, searchQuadratic}) {
+    for (const auto search : {solveByOuterApproximation, searchQuadratic}) {
       if (search == searchQuadratic && !isQuadratic) continue;
       Incumbent best(*model.handle);
       const auto result = search(*model.handle, data, relaxed, watch, best);

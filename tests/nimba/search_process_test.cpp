@@ -59,7 +59,7 @@ TEST_F(SearchProcess, KeepsTheBestSolutionOfSearchesThatDie) {
     EXPECT_EQ(run([&] {
                 for (const double value : {5, 4}) {
                   solution.primal = {value};
-                  keepSolution(solution);
+                  sendIncumbent(solution);
                 }
                 solution.primal = {3};
                 end();
@@ -74,7 +74,7 @@ TEST_F(SearchProcess, KeepsTheBestSolutionOfSearchesThatDie) {
 TEST_F(SearchProcess, EndsSearchesThatNeverLookAtTheClock) {
   const auto sleep = [&] {
     solution.primal = {1};
-    keepSolution(solution);
+    sendIncumbent(solution);
     for (;;) pause();
     return 0;
   };

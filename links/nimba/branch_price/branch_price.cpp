@@ -148,7 +148,7 @@ int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& partition
                   Solution& solution) {
   if (!enabled(FastPath::BranchAndPrice)) return solveInteger(model, watch, solution);
   enum Search { BY_BLOCKS, IN_ONE_PIECE, SEARCHES };
-  const int code = raceSearches(model, watch, solution, SEARCHES, [&](int which, Solution& found) {
+  const int code = runConcurrentSearches(model, watch, solution, SEARCHES, [&](int which, Solution& found) {
     return which == IN_ONE_PIECE ? solveInteger(model, watch, found)
                                  : search(model, partitions, watch, found);
   });

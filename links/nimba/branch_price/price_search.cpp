@@ -200,10 +200,10 @@ class PriceSearch {
     now.bound = asStated(std::min(current_, lowestOpen()));
   }
 
-  bool tightenBounds(Node& node) {
+  bool tightenNode(Node& node) {
     tightened_.lower.swap(node.lower);
     tightened_.upper.swap(node.upper);
-    const bool possible = narrowBounds(tightened_, linear_);
+    const bool possible = tightenBounds(tightened_, linear_);
     tightened_.lower.swap(node.lower);
     tightened_.upper.swap(node.upper);
     return possible;
@@ -211,7 +211,7 @@ class PriceSearch {
 
   void processNode(Node node) {
     ++nodes_;
-    if (!tightenBounds(node)) return;
+    if (!tightenNode(node)) return;
     const Outcome outcome = solveNode(node);
     current_ = node.bound;
     if (outcome == Outcome::Stopped) {
@@ -257,7 +257,7 @@ class PriceSearch {
     Solution found;
     found.primal = values;
     // The master problem may have a solution where the problem itself has none.
-    failed_ = !completePlan(model_, fixDecisions(data_, values), found.primal);
+    failed_ = !solveForFreeColumns(model_, fixIntegers(data_, values), found.primal);
     if (failed_) return;
     completeLinearSolution(data_, found);
     const double value = data_.sense * (found.objective - data_.constant);
@@ -379,7 +379,7 @@ double lagrangianBound(NBmodel& model, const ModelData& data, const BlockSplit& 
   // Tightens the bounds by the rows first: a block may be unbounded without the linking rows, though the
   // model isn't.
   ModelData tightened = data;
-  if (!narrowBounds(tightened, std::vector<bool>(data.rows, true))) return NB_INFINITY;
+  if (!tightenBounds(tightened, std::vector<bool>(data.rows, true))) return NB_INFINITY;
   BlockPricing pricing(model, data, split, cost, watch);
   if (!pricing.solve(linkingDualsOf(relaxed, data, split), tightened.lower, tightened.upper))
     return -NB_INFINITY;

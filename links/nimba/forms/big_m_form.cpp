@@ -622,7 +622,7 @@ Functions functionsOf(const NBmodel& model) {
 bool writeProducts(BigMForm& form) {
   ModelData& data = form.model.data;
   ModelData region = data;
-  if (!narrowByFunctions(form.model, region) || !writeOutProducts(data, region)) return false;
+  if (!tightenByFunctions(form.model, region) || !writeOutProducts(data, region)) return false;
   form.hasProducts = true;
   return true;
 }
@@ -680,7 +680,7 @@ namespace {
 // The problem that the integer columns of a solution leave open. They stand in its right-hand sides, so that
 // no tolerance moves them.
 ModelData continuousRest(const ModelData& problem, const std::vector<double>& values) {
-  ModelData data = fixDecisions(problem, values);
+  ModelData data = fixIntegers(problem, values);
   for (int j = 0; j < data.columns; ++j)
     for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1] && data.columnType[j] != 'C'; ++k) {
       double& side = data.rhs[data.matrix.row[k]];

@@ -46,7 +46,7 @@ void boundDecisions(const NBmodel& model, ModelData& data) {
   const auto isOpen = [&](int j) { return needed[j] && !hasFiniteBounds(data, j); };
   for (int j = 0; j < data.columns; ++j) {
     if (!isOpen(j)) continue;
-    if (!narrowByFunctions(model, narrow)) return;
+    if (!tightenByFunctions(model, narrow)) return;
     break;
   }
   for (int j = 0; j < data.columns; ++j) {
@@ -312,7 +312,7 @@ bool writeRowsAsBounds(ModelData& data, double integerTolerance) {
   return true;
 }
 
-ModelData fixDecisions(const ModelData& data, const std::vector<double>& values) {
+ModelData fixIntegers(const ModelData& data, const std::vector<double>& values) {
   ModelData fixed = data;
   const auto fix = [&](int column, double value) { fixed.lower[column] = fixed.upper[column] = value; };
   for (int j = 0; j < data.columns; ++j)

@@ -25,6 +25,6 @@ bool writeRowsAsBounds(ModelData& data, double integerTolerance);
 
 // The continuous problem that is left when all integer columns are fixed, with them the members of sets at 0
 // and the side of its gap on which a semicontinuous column lies.
-ModelData fixDecisions(const ModelData& data, const std::vector<double>& values);
+ModelData fixIntegers(const ModelData& data, const std::vector<double>& values);
 
 }  // namespace karst::nimba

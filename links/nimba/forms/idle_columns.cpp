@@ -34,7 +34,7 @@ IdleColumns::IdleColumns(NBmodel& model) : data_(model.data), lower_(data_.lower
   if (std::find(isIdle.begin(), isIdle.end(), true) == isIdle.end()) return;
 
   ModelData limits = data_;
-  if (!narrowBounds(limits, isLimit)) return;  // there is no solution
+  if (!tightenBounds(limits, isLimit)) return;  // there is no solution
   for (int j = 0; j < data_.columns; ++j)
     if (isIdle[j])
       data_.lower[j] = data_.upper[j] = std::min(std::max(0.0, limits.lower[j]), limits.upper[j]);

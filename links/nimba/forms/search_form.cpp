@@ -20,7 +20,7 @@ bool limitsAbove(char rowType, double coefficient) {
 
 SearchForm::SearchForm(const ModelData& problem) : data_(problem), unit_(problem.columns, 1) {
   removeUnlockedColumns();
-  countInFractions();
+  scaleToFractionalCosts();
 }
 
 void SearchForm::restore(std::vector<double>& values) const {
@@ -101,7 +101,7 @@ void SearchForm::removeUnlockedColumns() {
 
 // The MIP solver's preprocessing declares a continuous column integer if its cost and coefficients are
 // integer; the column is scaled so that its cost isn't. Alone between integers it has integral values anyway.
-void SearchForm::countInFractions() {
+void SearchForm::scaleToFractionalCosts() {
   constexpr double finest = 1.0 / (1 << 20);
   const SparseMatrix& matrix = data_.matrix;
   const auto isWhole = [](double value) { return value == std::floor(value); };

@@ -30,7 +30,7 @@ class SearchForm {
   };
 
   void removeUnlockedColumns();
-  void countInFractions();
+  void scaleToFractionalCosts();
 
   ModelData data_;
   std::vector<double> unit_;     // a column's value in the problem is this times that in data_

@@ -74,7 +74,7 @@ bool BestSolution::offer(std::vector<double> values) {
   };
   // Tries the point with values snapped to bounds and short decimals, too: some conditions hold at the exact
   // value only.
-  std::vector<double> read = asRead(data_, values);
+  std::vector<double> read = asDisplayed(data_, values);
   const bool isOther = read != values, isTaken = take(std::move(values));
   return (isOther && take(std::move(read))) || isTaken;
 }

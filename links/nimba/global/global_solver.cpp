@@ -24,7 +24,7 @@ void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
   // Where the optimum is a kink, the local solver may go on for long without a gain.
   RunWatch watch(model, whole, 1 + 0.2 * whole.workUsed());
   Solution settled = solution;
-  if (searchLibrary().settleContinuous(model, watch, settled) != NB_OK) return;
+  if (searchLibrary().solveWithFixedIntegers(model, watch, settled) != NB_OK) return;
   const double loss = model.data.sense * (settled.objective - solution.objective),
                room = realParameter(model, Parameter::GlobalOptimality) * std::abs(solution.objective);
   if (loss <= std::max(room, 1e-7)) solution = std::move(settled);
@@ -97,7 +97,7 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution, double pa
   }
   // For convex models, and integer ones small enough for enumeration, the other solvers prove the global
   // optimum, even if columns are unbounded.
-  if (isConvex(model) || (solution.integer && canTryEverything(model))) {
+  if (isConvex(model) || (solution.integer && canEnumerateIntegers(model))) {
     const int code = solution.integer ? searchLibrary().solveNonlinearInteger(model, watch, solution)
                                       : solveLocally(model, data, 1, watch, solution);
     if (solution.status != NB_STATUS_OPTIMAL)

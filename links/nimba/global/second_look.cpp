@@ -59,7 +59,7 @@ bool searchGloballyBriefly(NBmodel& model, double seconds, RunWatch& watch, Solu
   if (isBetter(model.data, found, known, 1e-7)) {
     if (isMissing(found, known)) return false;
     known = std::move(found);
-    if (!isProven && searchLibrary().settleContinuous(model, watch, known) == NB_OK)
+    if (!isProven && searchLibrary().solveWithFixedIntegers(model, watch, known) == NB_OK)
       known.status = NB_STATUS_LOCAL_OPTIMAL;
   } else if (isProven) {
     known.status = status;

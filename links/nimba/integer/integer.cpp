@@ -28,7 +28,7 @@ void takeRounded(NBmodel& model, Solution& solution) {
   completeLinearSolution(model.data, solution);
   if (solution.infeasibility > 1e-6) {
     solution.primal = found;
-    completePlan(model, fixDecisions(model.data, found), solution.primal);
+    solveForFreeColumns(model, fixIntegers(model.data, found), solution.primal);
     completeLinearSolution(model.data, solution);
   }
   solution.reducedCost.clear();  // NBgetDualMIPsolution computes them on demand
@@ -45,7 +45,7 @@ bool solveFromStart(NBmodel& model, const ModelData& data, RunWatch& watch, Solu
     if (!(value >= data.lower[j] && value <= data.upper[j])) return false;
   }
   std::vector<unsigned char> basis;
-  return solveLinear(model, fixDecisions(data, start), NB_METHOD_FREE, watch, known, basis) == NB_OK &&
+  return solveLinear(model, fixIntegers(data, start), NB_METHOD_FREE, watch, known, basis) == NB_OK &&
          known.status == NB_STATUS_OPTIMAL;
 }
 
@@ -128,7 +128,7 @@ class Search {
 
     if (way_ != SearchWay::Small && parts[0].sets.empty()) {
       ModelData ordered = parts[0];
-      if (enabled(FastPath::SymmetryBreaking) && orderAlikeBlocks(ordered)) {
+      if (enabled(FastPath::SymmetryBreaking) && breakSymmetry(ordered)) {
         if (searchUnordered(parts[0])) return watch_.reason();
         parts[0] = std::move(ordered);
       }
@@ -290,7 +290,7 @@ class Search {
     completeLinearSolution(part, point);
     if (point.infeasibility <= 1e-6) return true;
     std::vector<unsigned char> basis;
-    return solveLinear(model_, fixDecisions(part, found), NB_METHOD_FREE, watch_, point, basis) != NB_OK ||
+    return solveLinear(model_, fixIntegers(part, found), NB_METHOD_FREE, watch_, point, basis) != NB_OK ||
            point.status != NB_STATUS_INFEASIBLE;
   }
 
@@ -376,7 +376,7 @@ void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values) {
 int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   Solution priced;
   std::vector<unsigned char> basis;
-  const ModelData fixed = fixDecisions(model.data, solution.primal);
+  const ModelData fixed = fixIntegers(model.data, solution.primal);
   if (const int code = solveLinear(model, fixed, NB_METHOD_FREE, watch, priced, basis)) return code;
   if (priced.status != NB_STATUS_OPTIMAL) return NB_ERR_NO_SOLUTION;
   solution.dual = std::move(priced.dual);

@@ -195,7 +195,7 @@ void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool 
 // Gives the integer columns the bounds that follow from the rows. False when some stay unbounded.
 bool boundIntegers(const NBmodel& model, ModelData& data) {
   ModelData region = data;
-  if (!narrowByFunctions(model, region)) return true;
+  if (!tightenByFunctions(model, region)) return true;
   bool limited = true;
   for (int j = 0; j < data.columns; ++j) {
     if (data.columnType[j] == 'C') continue;
@@ -212,7 +212,7 @@ std::vector<double> roundedSolution(NBmodel& model, const ModelData& data, const
                                     RunWatch& watch) {
   Solution rounded;
   if (relaxed.primal.empty() ||
-      solveLocally(model, fixDecisions(data, relaxed.primal), 1, watch, rounded, Effort::Quick) != NB_OK ||
+      solveLocally(model, fixIntegers(data, relaxed.primal), 1, watch, rounded, Effort::Quick) != NB_OK ||
       (rounded.status != NB_STATUS_OPTIMAL && rounded.status != NB_STATUS_LOCAL_OPTIMAL))
     return {};
   return rounded.primal;
@@ -256,7 +256,7 @@ void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& wa
   ModelData region = data;
   region.columnType.assign(data.columns, 'C');
   const auto isEnough = [&] { return !best.isEmpty() && isGoodEnough(model, best.objective()); };
-  if (count < 1 || isEnough() || !narrowByFunctions(model, region)) return;
+  if (count < 1 || isEnough() || !tightenByFunctions(model, region)) return;
   const Multistart starts(region);
   runSideBySide(
       model, watch, SharedState::NonlinearAlgebra, count,
@@ -316,7 +316,7 @@ class DecisionSearch {
     const int starts = std::max(intParameter(model_, Parameter::Starts), LEAST_STARTS);
     int code = solveLocally(model_, data_, starts, watch_, relaxed_);
     if (code == NB_OK && relaxed_.status == NB_STATUS_UNBOUNDED && !isIntegerProblemUnbounded()) {
-      data_ = withinReach(data_, FARTHEST);
+      data_ = withArtificialBounds(data_, FARTHEST);
       code = solveLocally(model_, data_, starts, watch_, relaxed_);
     }
     solution_.nonlinearIterations = relaxed_.nonlinearIterations;
@@ -344,7 +344,7 @@ class DecisionSearch {
     for (const double reach : {1e-4 * FARTHEST, 1e-2 * FARTHEST, FARTHEST}) {
       const bool isFirst = best_.isEmpty();
       const double before = best_.objective();
-      const ModelData near = withinReach(data_, reach);
+      const ModelData near = withArtificialBounds(data_, reach);
       Solution relaxed;
       solveLocally(model_, near, 1, watch_, relaxed, Effort::Quick);
       if (const std::vector<double> rounded = roundedSolution(model_, near, relaxed, watch_);
@@ -374,7 +374,7 @@ class DecisionSearch {
     if (watch_.shallStop() || (small && small->finished)) return small;
     const bool isTangled = small && data_.quadratic.size() > 2 * static_cast<size_t>(data_.columns);
     if (!endless_ && !isTangled)
-      if (const auto found = searchByTangents(model_, data_, relaxed_, watch_, best_)) return found;
+      if (const auto found = solveByOuterApproximation(model_, data_, relaxed_, watch_, best_)) return found;
     return small ? searchQuadratic(model_, data_, relaxed_, watch_, best_) : std::nullopt;
   }
 
@@ -382,7 +382,7 @@ class DecisionSearch {
     const int stopped = watch_.reason();
     if (!best_.isEmpty()) {
       best_.copyTo(solution_);
-      if (!stopped) settleContinuous(model_, watch_, solution_);
+      if (!stopped) solveWithFixedIntegers(model_, watch_, solution_);
       solution_.status = stopped || !end.finished ? NB_STATUS_FEASIBLE
                          : convex_                ? NB_STATUS_OPTIMAL
                                                   : NB_STATUS_LOCAL_OPTIMAL;
@@ -406,7 +406,7 @@ class DecisionSearch {
 
 int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   ModelData data = model.data;
-  if (!canTryEverything(model))
+  if (!canEnumerateIntegers(model))
     if (const int code = writeOutDecisions(model, data)) return code;
   if (!mayHavePoint(model, data)) {
     solution.status = NB_STATUS_INFEASIBLE;
@@ -418,7 +418,7 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution.primal.resize(model.data.columns);
   roundIntegers(model.data, solution.primal);
   if (!describePoint(model, model.data, solution)) return NB_ERR_NUMERIC;
-  if (watch.reason() == NB_OK) settleContinuous(model, watch, solution);
+  if (watch.reason() == NB_OK) solveWithFixedIntegers(model, watch, solution);
   solution.bound = solution.status == NB_STATUS_OPTIMAL ? solution.objective : -data.sense * NB_INFINITY;
   return watch.reason();
 }
@@ -436,8 +436,8 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }
 
-int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution) {
-  ModelData fixed = fixDecisions(model.data, solution.primal);
+int solveWithFixedIntegers(NBmodel& model, RunWatch& watch, Solution& solution) {
+  ModelData fixed = fixIntegers(model.data, solution.primal);
   fixed.start = solution.primal;
   Solution settled;
   if (const int code = solveLocally(model, fixed, 1, watch, settled)) return code;

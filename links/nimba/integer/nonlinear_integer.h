@@ -10,6 +10,6 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 
 // Solves the continuous problem that remains with the integers of `solution` fixed, for exact values, duals
 // and reduced costs. Where that finds nothing as good, gives an error code and leaves the solution as it is.
-int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution);
+int solveWithFixedIntegers(NBmodel& model, RunWatch& watch, Solution& solution);
 
 }  // namespace karst::nimba

@@ -27,8 +27,8 @@ class SharedThreads {
 
 }  // namespace
 
-int raceSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
-                 const std::function<int(int, Solution&)>& search) {
+int runConcurrentSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
+                          const std::function<int(int, Solution&)>& search) {
   solution = {{.solved = true, .integer = true}};
   double bound = -model.data.sense * NB_INFINITY;
   int code = NB_ERR_SOLVER;

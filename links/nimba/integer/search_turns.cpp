@@ -12,7 +12,7 @@ constexpr double FIRST_TURN = 1;  // second
 
 }  // namespace
 
-int searchInTurns(NBmodel& model, RunWatch& watch, double patience, std::vector<TimedSearch> ways) {
+int searchInTimeSlices(NBmodel& model, RunWatch& watch, double patience, std::vector<TimedSearch> ways) {
   const std::vector<double> start = model.data.start;
   Solution best;
   best.bound = -model.data.sense * NB_INFINITY;

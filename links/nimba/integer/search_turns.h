@@ -13,6 +13,6 @@ using TimedSearch = std::function<int(double work)>;
 // Time slicing: several methods search for the same optimum in turn, each time for longer, until one ends,
 // since the fastest isn't known beforehand. Each starts from the incumbent. That one counts as a local
 // optimum once turns of `patience` seconds bring nothing better.
-int searchInTurns(NBmodel& model, RunWatch& watch, double patience, std::vector<TimedSearch> ways);
+int searchInTimeSlices(NBmodel& model, RunWatch& watch, double patience, std::vector<TimedSearch> ways);
 
 }  // namespace karst::nimba

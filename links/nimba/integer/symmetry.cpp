@@ -238,7 +238,7 @@ class BlockOrder {
   // most those of the block before.
   void orderByValues() {
     ModelData tightened = data_;
-    if (!narrowBounds(tightened, std::vector<bool>(tightened.rows, true))) return;
+    if (!tightenBounds(tightened, std::vector<bool>(tightened.rows, true))) return;
     const auto valuesOf = [&](size_t colour) {
       const int column = blocks_.colours[colour][0];
       return tightened.columnType[column] == 'C' ? NB_INFINITY
@@ -339,7 +339,7 @@ std::vector<SymmetricBlocks> blocksOf(const ModelData& data, const ColourRefinem
 
 }  // namespace
 
-bool orderAlikeBlocks(ModelData& data) {
+bool breakSymmetry(ModelData& data) {
   const ColourRefinement colours(data);
   const std::vector<SymmetricBlocks> found = blocksOf(data, colours);
   for (const SymmetricBlocks& blocks : found) BlockOrder(data, colours.rows(), blocks);

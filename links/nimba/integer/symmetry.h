@@ -8,6 +8,6 @@ namespace karst::nimba {
 // of one size, colours, vehicles or machines of one kind. Of all their orders, which are worth the same, it
 // leaves one, since a search would go through each. At least one optimal solution stays. False when there are
 // no such blocks.
-bool orderAlikeBlocks(ModelData& data);
+bool breakSymmetry(ModelData& data);
 
 }  // namespace karst::nimba

@@ -59,7 +59,7 @@ bool complete(Search& search, std::vector<double>& values) {
     for (int j = 0; j < fixed.columns; ++j)
       if (fixed.columnType[j] != 'C' && !isMissing(values[j]))
         fixed.lower[j] = fixed.upper[j] = std::floor(values[j] + upwards);
-    return completePlan(search.model, fixed, values);
+    return solveForFreeColumns(search.model, fixed, values);
   };
   if (!complete(0.5)) return false;
   // Columns that presolve removed are mostly binaries that have to be 1, so fractional values are rounded up
@@ -270,8 +270,8 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, Sear
   return runTree(model, data, cutoff, way, watch, nullptr);
 }
 
-TreeResult searchStandIn(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch,
-                         const SolutionTaker& take) {
+TreeResult searchSubproblem(NBmodel& model, const ModelData& data, double cutoff, SearchWay way,
+                            RunWatch& watch, const SolutionTaker& take) {
   return runTree(model, data, cutoff, way, watch, take);
 }
 

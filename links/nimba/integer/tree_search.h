@@ -25,7 +25,7 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, Sear
 
 // As `searchTree`, for a subproblem: incumbents go to `take` and not to the host's callback.
 using SolutionTaker = std::function<void(const std::vector<double>&)>;
-TreeResult searchStandIn(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch,
-                         const SolutionTaker& take);
+TreeResult searchSubproblem(NBmodel& model, const ModelData& data, double cutoff, SearchWay way,
+                            RunWatch& watch, const SolutionTaker& take);
 
 }  // namespace karst::nimba

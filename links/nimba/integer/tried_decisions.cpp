@@ -89,9 +89,9 @@ Solution solutionAt(const ModelData& data, ProblemEvaluation& evaluation, const 
 
 }  // namespace
 
-bool canTryEverything(NBmodel& model) {
+bool canEnumerateIntegers(NBmodel& model) {
   ModelData region = model.data;
-  if (!narrowByFunctions(model, region)) return true;
+  if (!tightenByFunctions(model, region)) return true;
   settleUnused(model, region);
   for (int j = 0; j < region.columns; ++j)
     if (isContinuous(region, j)) return false;
@@ -101,7 +101,7 @@ bool canTryEverything(NBmodel& model) {
 bool enumerateIntegers(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
   ProblemEvaluation evaluation(model, data);
   ModelData region = data;
-  if (!narrowByFunctions(model, region)) {
+  if (!tightenByFunctions(model, region)) {
     solution.status = NB_STATUS_INFEASIBLE;
     return true;
   }

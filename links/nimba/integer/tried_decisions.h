@@ -6,7 +6,7 @@ namespace karst::nimba {
 
 // Whether a nonlinear model has only integer columns, and so few combinations of their values that all can be
 // tried: then it is best solved as it stands, without linearising any terms.
-bool canTryEverything(NBmodel& model);
+bool canEnumerateIntegers(NBmodel& model);
 
 // Enumerates all integer assignments, if they are few enough, and keeps the best solution. It is proved
 // optimal where no column is continuous. False when there are too many: `solution` stays as it was then.

@@ -566,7 +566,7 @@ bool solveUndisturbed(const NBmodel& model, const ModelData& data, Solution& sol
          solution.status == NB_STATUS_OPTIMAL;
 }
 
-bool completePlan(NBmodel& model, const ModelData& data, std::vector<double>& values) {
+bool solveForFreeColumns(NBmodel& model, const ModelData& data, std::vector<double>& values) {
   Solution found;
   if (!solveUndisturbed(model, data, found)) return false;
   values = std::move(found.primal);

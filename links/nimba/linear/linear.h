@@ -18,7 +18,7 @@ bool solveUndisturbed(const NBmodel& model, const ModelData& data, Solution& sol
 
 // Completes a solution: solves for the columns that aren't fixed in `data`. One that was found before a limit
 // or an interrupt counts, so neither of them ends this. False where it finds no optimum; `values` stay then.
-bool completePlan(NBmodel& model, const ModelData& data, std::vector<double>& values);
+bool solveForFreeColumns(NBmodel& model, const ModelData& data, std::vector<double>& values);
 
 // Objective, slacks, reduced costs and infeasibility from values and duals: the signs of nimba.h.
 void completeLinearSolution(const ModelData& data, Solution& solution);

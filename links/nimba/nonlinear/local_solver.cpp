@@ -182,7 +182,7 @@ class LocalSearch {
     // Start points lie within the bounds that follow from the rows: from there the solver rarely gets to
     // where functions are undefined.
     tightened_.columnType.assign(data_.columns, 'C');
-    if (!narrowByFunctions(model_, tightened_)) {
+    if (!tightenByFunctions(model_, tightened_)) {
       best_.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
@@ -305,7 +305,7 @@ class LocalSearch {
       best_ = std::move(found);
       // Within an integer or global search this point isn't a solution of the whole model yet.
       if (hasPoint(best_.status) && !isDiscrete(model_.data) && effort_ == Effort::Full) {
-        keepSolution(best_);
+        sendIncumbent(best_);
         model_.progress.best = best_.objective;
         model_.progress.steps = attempt;
         if (starts > 1 && callbackStops(model_, NB_AT_BETTER_START)) watch_.stop(NB_ERR_INTERRUPTED);
@@ -364,7 +364,7 @@ class LocalSearch {
     double before = NB_INFINITY;
     for (const double reach : {1e-3 * ARTIFICIAL_BOUND, 0.1 * ARTIFICIAL_BOUND, 10 * ARTIFICIAL_BOUND}) {
       if (shallStop()) return false;
-      Solution near = searchFrom(withinReach(problem_, reach), start);
+      Solution near = searchFrom(withArtificialBounds(problem_, reach), start);
       if (!hasPoint(near.status) || near.infeasibility > tolerance) continue;
       const double objective = data_.sense * near.objective;
       if (objective < before && before < NB_INFINITY) return true;
@@ -377,11 +377,11 @@ class LocalSearch {
   // Solves within artificial bounds. If the objective grows tenfold when these are a hundred times as wide,
   // the problem is unbounded.
   Solution searchWithinArtificialBounds(const std::vector<double>& start) {
-    Solution near = searchFrom(withinReach(problem_, ARTIFICIAL_BOUND), start);
+    Solution near = searchFrom(withArtificialBounds(problem_, ARTIFICIAL_BOUND), start);
     if (!hasPoint(near.status) || near.status == NB_STATUS_UNBOUNDED) return near;
     near.status = NB_STATUS_FEASIBLE;
     if (data_.sense * near.objective < 0 && iterationsLeft() > 0 && mayBeUnbounded(model_, data_)) {
-      const Solution far = searchFrom(withinReach(problem_, 100 * ARTIFICIAL_BOUND), near.primal);
+      const Solution far = searchFrom(withArtificialBounds(problem_, 100 * ARTIFICIAL_BOUND), near.primal);
       if (hasPoint(far.status) && data_.sense * far.objective <= data_.sense * 10 * near.objective)
         near.status = NB_STATUS_UNBOUNDED;
     }
@@ -443,7 +443,7 @@ class LocalSearch {
 
 }  // namespace
 
-ModelData withinReach(const ModelData& data, double reach) {
+ModelData withArtificialBounds(const ModelData& data, double reach) {
   ModelData near = data;
   for (int j = 0; j < data.columns; ++j) {
     near.lower[j] = std::max(data.lower[j], std::min(-reach, data.upper[j]));

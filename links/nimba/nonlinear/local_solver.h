@@ -16,7 +16,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
                  Effort effort = Effort::Full);
 
 // The problem with all columns between -reach and reach.
-ModelData withinReach(const ModelData& data, double reach);
+ModelData withArtificialBounds(const ModelData& data, double reach);
 
 // The problem's start point, completed and moved between the bounds.
 std::vector<double> startingPoint(const ModelData& data);

@@ -24,7 +24,7 @@ double displayed(const ModelData& data, int column, double value) {
 
 }  // namespace
 
-std::vector<double> asRead(const ModelData& data, std::vector<double> values) {
+std::vector<double> asDisplayed(const ModelData& data, std::vector<double> values) {
   for (size_t j = 0; j < values.size(); ++j) values[j] = displayed(data, static_cast<int>(j), values[j]);
   return values;
 }

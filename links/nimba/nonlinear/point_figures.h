@@ -21,7 +21,7 @@ inline double sureObjective(const ModelData& data, const Solution& solution) {
 
 // The values as reports display them: a value that differs from a limit or a short decimal by less than
 // anybody sees there becomes that number.
-std::vector<double> asRead(const ModelData& data, std::vector<double> values);
+std::vector<double> asDisplayed(const ModelData& data, std::vector<double> values);
 
 // Computes slacks and violation from the values of the rows.
 void measureViolations(const ModelData& data, const std::vector<double>& rows, Solution& solution);

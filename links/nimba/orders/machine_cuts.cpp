@@ -45,7 +45,7 @@ void MachineCuts::findMachines(const ModelData& data, const std::vector<OrderRel
   if (rivals.empty()) return;
 
   ModelData tightened = data;
-  if (!narrowBounds(tightened, std::vector<bool>(data.rows, true))) return;
+  if (!tightenBounds(tightened, std::vector<bool>(data.rows, true))) return;
   std::set<int> taken;
   for (const auto& [job, others] : rivals) {
     if (taken.contains(job)) continue;

@@ -50,7 +50,7 @@ std::vector<Switch> findSwitches(const ModelData& data, const std::vector<bool>&
     for (const double value : {0.0, 1.0}) {
       ModelData tried = data;
       tried.lower[z] = tried.upper[z] = value;
-      if (!narrowBounds(tried, linearRows)) continue;
+      if (!tightenBounds(tried, linearRows)) continue;
       for (const int j : columns) {
         if (isOwn[j] || j == z || std::max(-tried.lower[j], tried.upper[j]) > OFF ||
             std::max(-data.lower[j], data.upper[j]) <= OFF)

@@ -61,7 +61,7 @@ class OuterApproximation {
         relaxed_(form_.complete(relaxed.primal)),
         room_(roomOfTerms()),
         region_(form_.data) {
-    if (!narrowBounds(region_, std::vector<bool>(region_.rows, true))) region_ = form_.data;
+    if (!tightenBounds(region_, std::vector<bool>(region_.rows, true))) region_ = form_.data;
     if (!incumbent.isEmpty()) best_ = minimised(incumbent.objective());
     simplex_.passInMessageHandler(&log_);
     fillSimplex(model_, form_.data, simplex_);
@@ -77,9 +77,9 @@ class OuterApproximation {
     while (!result.finished) {
       model_.progress.bound = asStated(bound);
       std::vector<std::vector<double>> found;
-      const TreeResult tree =
-          searchLibrary().searchStandIn(model_, withTangents(), limit(), SearchWay::Presolved, watch_,
-                                        [&](const std::vector<double>& values) { found.push_back(values); });
+      const TreeResult tree = searchLibrary().searchSubproblem(
+          model_, withTangents(), limit(), SearchWay::Presolved, watch_,
+          [&](const std::vector<double>& values) { found.push_back(values); });
       result.nodes += tree.nodes;
       if (watch_.reason() == NB_OK && !tree.finished) return {};
       // Its tangents make the objective exact for integers that were evaluated before.
@@ -363,8 +363,9 @@ class OuterApproximation {
 
 }  // namespace
 
-std::optional<TreeEnd> searchByTangents(NBmodel& model, const ModelData& data, const Solution& relaxed,
-                                        RunWatch& watch, Incumbent& incumbent) {
+std::optional<TreeEnd> solveByOuterApproximation(NBmodel& model, const ModelData& data,
+                                                 const Solution& relaxed, RunWatch& watch,
+                                                 Incumbent& incumbent) {
   if (!enabled(FastPath::OuterApproximation) || relaxed.primal.size() != static_cast<size_t>(data.columns))
     return {};
   // An absolute gap counts in the model's own units.

@@ -9,7 +9,8 @@ namespace karst::nimba {
 // solution.
 //
 // `relaxed` is the relaxation's optimum. Nothing where the problem is of another kind.
-std::optional<TreeEnd> searchByTangents(NBmodel& model, const ModelData& data, const Solution& relaxed,
-                                        RunWatch& watch, Incumbent& incumbent);
+std::optional<TreeEnd> solveByOuterApproximation(NBmodel& model, const ModelData& data,
+                                                 const Solution& relaxed, RunWatch& watch,
+                                                 Incumbent& incumbent);
 
 }  // namespace karst::nimba

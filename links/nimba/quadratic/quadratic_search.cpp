@@ -65,7 +65,7 @@ struct RegularizedProblem : QuadraticProblem {
 std::optional<RegularizedProblem> regularizedProblem(const ModelData& data, const Solution& centre) {
   const size_t n = data.columns;
   ModelData region = data;
-  narrowBounds(region, std::vector<bool>(data.rows, true));
+  tightenBounds(region, std::vector<bool>(data.rows, true));
   std::vector<double> factor = curvatureOf(data), added, reach(n), least(n);
   const double error = MOST_ERROR * std::max(sizeOf(data, centre), 1e-3);
   for (size_t j = 0; j < n; ++j) {

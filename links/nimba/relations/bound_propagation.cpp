@@ -310,7 +310,7 @@ void BoundPropagator::backward(size_t index) {
   }
 }
 
-// Bounds for solvers follow from linear rows without a tolerance, see narrowByFunctions.
+// Bounds for solvers follow from linear rows without a tolerance, see tightenByFunctions.
 bool BoundPropagator::isPassed(const BoundedRow& row) const {
   return care_ == Care::Proof ||
          (care_ == Care::Tolerance &&
@@ -386,17 +386,17 @@ bool takeBounds(const Box& box, ModelData& data) {
 
 }  // namespace
 
-bool narrowByFunctions(const NBmodel& model, ModelData& data) {
+bool tightenByFunctions(const NBmodel& model, ModelData& data) {
   const std::vector<bool> isLinear = linearRows(model, data);
   takeBounds(columnBounds(data), data);
-  if (!narrowBounds(data, isLinear)) return false;
+  if (!tightenBounds(data, isLinear)) return false;
   if (std::find(isLinear.begin(), isLinear.end(), false) == isLinear.end()) return true;
 
   Region region(model, data, Care::Tolerance);
   for (int pass = 0; pass < MOST_PASSES; ++pass) {
     if (!region.propagator.tighten(region.box, UNLIMITED, 1)) return false;
     if (!takeBounds(region.box, data)) break;
-    if (!narrowBounds(data, isLinear)) return false;
+    if (!tightenBounds(data, isLinear)) return false;
     const Box left = columnBounds(data);
     for (int j = 0; j < data.columns; ++j) region.box[j] = common(region.box[j], left[j]);
   }
@@ -427,9 +427,9 @@ double objectiveLimit(const NBmodel& model, const ModelData& data) {
 }
 
 bool mayBeUnbounded(const NBmodel& model, ModelData data) {
-  return narrowByFunctions(model, data) && (std::any_of(data.lower.begin(), data.lower.end(), isInfinite) ||
-                                            std::any_of(data.upper.begin(), data.upper.end(), isInfinite) ||
-                                            isInfinite(objectiveLimit(model, data)));
+  return tightenByFunctions(model, data) && (std::any_of(data.lower.begin(), data.lower.end(), isInfinite) ||
+                                             std::any_of(data.upper.begin(), data.upper.end(), isInfinite) ||
+                                             isInfinite(objectiveLimit(model, data)));
 }
 
 }  // namespace karst::nimba

@@ -67,7 +67,7 @@ class BoundPropagator {
 
 // Tightens the bounds of a problem's columns by its limits, sets and rows; those of integer columns become
 // integral. False when the problem is infeasible. No solution that the solvers would accept is cut off.
-bool narrowByFunctions(const NBmodel& model, ModelData& data);
+bool tightenByFunctions(const NBmodel& model, ModelData& data);
 
 // Tightens the bounds to the functions' domains, as far as these can be told column by column.
 void keepDefined(const NBmodel& model, ModelData& data);

@@ -304,7 +304,7 @@ class Tangent {
  public:
   Tangent(NBmodel& model, const Solution& solution)
       : solution_(solution),
-        data_(fixDecisions(model.data, solution.primal)),
+        data_(fixIntegers(model.data, solution.primal)),
         evaluation_(model, data_),
         places_(evaluation_.jacobianPlaces()) {}
 

@@ -92,7 +92,7 @@ class RowSide {
 
 }  // namespace
 
-bool narrowBounds(ModelData& data, const std::vector<bool>& linearRows) {
+bool tightenBounds(ModelData& data, const std::vector<bool>& linearRows) {
   for (int j = 0; j < data.columns; ++j) {
     if (data.columnType[j] != 'C') {
       data.lower[j] = std::ceil(data.lower[j] - CONTRADICTION);

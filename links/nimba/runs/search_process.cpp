@@ -451,7 +451,7 @@ bool inSearchProcess() {
   return connection >= 0;
 }
 
-void keepSolution(const Solution& solution) {
+void sendIncumbent(const Solution& solution) {
   if (!inSearchProcess()) return;
   Parcel parcel;
   put(solution, parcel);

@@ -16,7 +16,7 @@ namespace karst::nimba {
 //
 //  - The host's callbacks (progress, solutions found, user functions, logs) are answered in this process, on
 //    the calling thread, while the search waits. The search calls them as always.
-//  - Call keepSolution with each incumbent, complete with objective, slacks and infeasibilities. When the
+//  - Call sendIncumbent with each incumbent, complete with objective, slacks and infeasibilities. When the
 //    search crashes, or has to be killed because it doesn't stop in time, the last one is what `solution`
 //    has in the end; without one, `solution` stays as it was before the call.
 //  - A search that crashed gives NB_ERR_SOLVER, a killed one the watch's reason.
@@ -43,7 +43,7 @@ void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count
                    const std::function<bool(int, int, Solution&)>& take);
 
 // Sends an incumbent to the parent process. Does nothing outside of a search process.
-void keepSolution(const Solution& solution);
+void sendIncumbent(const Solution& solution);
 
 // Whether runSearchProcess made this process.
 bool inSearchProcess();

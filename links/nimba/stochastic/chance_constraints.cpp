@@ -42,7 +42,7 @@ ChanceConstraints::ChanceConstraints(NBmodel& model, const ScenarioLayout& layou
   for (const QuadraticTerm& term : core_.quadratic)
     if (term.row >= 0) alwaysHolds[term.row] = false;
   ModelData narrowed = core_;
-  const bool possible = narrowBounds(narrowed, alwaysHolds);
+  const bool possible = tightenBounds(narrowed, alwaysHolds);
   lower_ = possible ? std::move(narrowed.lower) : core_.lower;
   upper_ = possible ? std::move(narrowed.upper) : core_.upper;
   quantiles_.assign(core_.rows, {NB_INFINITY, -NB_INFINITY});
