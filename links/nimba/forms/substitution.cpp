@@ -95,19 +95,24 @@ class Simplifier {
     data_.rowType[row] = 'L';
   }
 
-  // The row's code with 0 in place of the column.
-  std::vector<int> codeWithout(int column, const CodeSpan& place) {
-    std::vector<int> words(data_.code.words.begin() + place.start,
-                           data_.code.words.begin() + place.start + place.length);
+  using Meanings = std::unordered_map<int, std::vector<int>>;  // words by column
+
+  // The code with these words in place of the columns.
+  std::vector<int> substituted(const CodeSpan& place, const Meanings& meanings) const {
+    const std::span<const int> words(data_.code.words.data() + place.start, place.length);
+    std::vector<int> result;
     RowStep step;
-    for (int position = 0; position < static_cast<int>(words.size());) {
+    for (int position = 0; position < place.length;) {
       const int start = position;
       if (!readStep(words, position, step)) break;
-      if (step.code != ScalarCode::PUSHVAR || words[start + 1] != column) continue;
-      words[start] = ScalarCode::PUSHNUM;
-      words[start + 1] = addNumber(0);
+      const auto meaning =
+          step.code == ScalarCode::PUSHVAR ? meanings.find(words[start + 1]) : meanings.end();
+      if (meaning != meanings.end())
+        result.insert(result.end(), meaning->second.begin(), meaning->second.end());
+      else
+        result.insert(result.end(), words.begin() + start, words.begin() + position);
     }
-    return words;
+    return result;
   }
 
   bool isCurved(int column, int row) const {
@@ -196,8 +201,6 @@ class Simplifier {
     return found;
   }
 
-  using Meanings = std::unordered_map<int, std::vector<int>>;  // words by column
-
   void define(int column, int row, Meanings& meanings) {
     const SparseMatrix& matrix = model_.data.matrix;
     double coefficient = 0;
@@ -205,7 +208,8 @@ class Simplifier {
       if (matrix.row[k] == row) coefficient = matrix.value[k];
     if (coefficient == 0 || used_[row]) return;
     used_[row] = true;
-    std::vector<int> meaning = codeWithout(column, data_.code.rows[row]);
+    std::vector<int> meaning =
+        substituted(data_.code.rows[row], {{column, {ScalarCode::PUSHNUM, addNumber(0)}}});
     meaning.insert(meaning.end(), {ScalarCode::PUSHNUM, addNumber(-coefficient), ScalarCode::DIVIDE});
     meanings.emplace(column, std::move(meaning));
     data_.lower[column] = data_.upper[column] = 0;
@@ -213,22 +217,7 @@ class Simplifier {
   }
 
   void putIntoObjective(const Meanings& meanings) {
-    if (meanings.empty()) return;
-    const CodeSpan& place = data_.code.objective;
-    const std::span<const int> words(data_.code.words.data() + place.start, place.length);
-    std::vector<int> result;
-    RowStep step;
-    for (int position = 0; position < place.length;) {
-      const int start = position;
-      if (!readStep(words, position, step)) break;
-      const auto meaning =
-          step.code == ScalarCode::PUSHVAR ? meanings.find(words[start + 1]) : meanings.end();
-      if (meaning != meanings.end())
-        result.insert(result.end(), meaning->second.begin(), meaning->second.end());
-      else
-        result.insert(result.end(), words.begin() + start, words.begin() + position);
-    }
-    data_.code.objective = put(result);
+    if (!meanings.empty()) data_.code.objective = put(substituted(data_.code.objective, meanings));
   }
 
   const NBmodel& model_;
