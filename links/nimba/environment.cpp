@@ -16,6 +16,30 @@ NBenv* createEnvironment(int* error) {
   return env;
 }
 
+// Makes a model, which belongs to the environment.
+template <class Make>
+NBmodel* create(NBenv* env, int* error, Make make) {
+  int code = NB_ERR_ARGUMENT;
+  NBmodel* created = nullptr;
+  if (env) try {
+      created = adopt(*env, make());
+      code = NB_OK;
+    } catch (const std::bad_alloc&) {
+      code = NB_ERR_MEMORY;
+    }
+  if (error) *error = code;
+  return created;
+}
+
+// Sets one of the caller's functions, and the data that it gets.
+template <class Owner, class Function>
+int attach(Owner* owner, Function Owner::*functionOf, Function function, void* Owner::*dataOf, void* data) {
+  if (!owner) return NB_ERR_ARGUMENT;
+  owner->*functionOf = function;
+  owner->*dataOf = data;
+  return NB_OK;
+}
+
 }  // namespace
 
 NBmodel* adopt(NBenv& env, std::unique_ptr<NBmodel> model) {
@@ -57,31 +81,15 @@ int NBdeleteEnv(NBenv** env) {
 }
 
 NBmodel* NBcreateModel(NBenv* env, int* error) {
-  int code = NB_ERR_ARGUMENT;
-  NBmodel* created = nullptr;
-  if (env) try {
-      auto model = std::make_unique<NBmodel>();
-      model->env = env;
-      created = adopt(*env, std::move(model));
-      code = NB_OK;
-    } catch (const std::bad_alloc&) {
-      code = NB_ERR_MEMORY;
-    }
-  if (error) *error = code;
-  return created;
+  return create(env, error, [&] {
+    auto model = std::make_unique<NBmodel>();
+    model->env = env;
+    return model;
+  });
 }
 
 NBmodel* NBcopyModel(NBmodel* model, int* error) {
-  int code = NB_ERR_ARGUMENT;
-  NBmodel* created = nullptr;
-  if (model) try {
-      created = adopt(*model->env, std::make_unique<NBmodel>(*model));
-      code = NB_OK;
-    } catch (const std::bad_alloc&) {
-      code = NB_ERR_MEMORY;
-    }
-  if (error) *error = code;
-  return created;
+  return create(model ? model->env : nullptr, error, [&] { return std::make_unique<NBmodel>(*model); });
 }
 
 int NBdeleteModel(NBmodel** model) {
@@ -101,45 +109,22 @@ int NBdeleteModel(NBmodel** model) {
 }
 
 int NBsetCallback(NBmodel* model, NBcallback function, void* data) {
-  if (!model) return NB_ERR_ARGUMENT;
-  model->callback = function;
-  model->callbackData = data;
-  return NB_OK;
+  return attach(model, &NBmodel::callback, function, &NBmodel::callbackData, data);
 }
-
 int NBsetMIPCallback(NBmodel* model, NBmipCallback function, void* data) {
-  if (!model) return NB_ERR_ARGUMENT;
-  model->mipCallback = function;
-  model->mipCallbackData = data;
-  return NB_OK;
+  return attach(model, &NBmodel::mipCallback, function, &NBmodel::mipCallbackData, data);
 }
-
 int NBsetGOPCallback(NBmodel* model, NBmipCallback function, void* data) {
-  if (!model) return NB_ERR_ARGUMENT;
-  model->globalCallback = function;
-  model->globalCallbackData = data;
-  return NB_OK;
+  return attach(model, &NBmodel::globalCallback, function, &NBmodel::globalCallbackData, data);
 }
-
 int NBsetUsercalc(NBmodel* model, NBusercalc function, void* data) {
-  if (!model) return NB_ERR_ARGUMENT;
-  model->usercalc = function;
-  model->usercalcData = data;
-  return NB_OK;
+  return attach(model, &NBmodel::usercalc, function, &NBmodel::usercalcData, data);
 }
-
 int NBsetModelLogfunc(NBmodel* model, NBmodelLog function, void* data) {
-  if (!model) return NB_ERR_ARGUMENT;
-  model->log = function;
-  model->logData = data;
-  return NB_OK;
+  return attach(model, &NBmodel::log, function, &NBmodel::logData, data);
 }
-
 int NBsetEnvLogfunc(NBenv* env, NBenvLog function, void* data) {
-  if (!env) return NB_ERR_ARGUMENT;
-  env->log = function;
-  env->logData = data;
-  return NB_OK;
+  return attach(env, &NBenv::log, function, &NBenv::logData, data);
 }
 
 }  // extern "C"
