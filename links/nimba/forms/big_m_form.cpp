@@ -300,7 +300,8 @@ class BigMWriter {
       }
     }
     for (int i = 0; i < model_.data.rows; ++i)
-      if (defined_[i].column >= 0 && !(held_[i].above && held_[i].below)) form_.relaxed.push_back(i);
+      if (defined_[i].column >= 0 && !(held_[i].above && held_[i].below))
+        form_.relaxed.emplace_back(i, defined_[i]);
   }
 
   // What an equation leaves to the column that it defines.
@@ -689,6 +690,26 @@ ModelData continuousRest(const ModelData& problem, const std::vector<double>& va
       data.matrix.value[k] = 0;
     }
   return data;
+}
+
+// A column that a relaxed equation defines may lie beyond its value where that costs nothing: such ones move
+// back onto it, those that depend on others after them.
+void settleEquations(NBmodel& model, const std::vector<std::pair<int, LinearTerm>>& equations,
+                     Solution& point) {
+  constexpr int mostPasses = 20;
+  const ModelData& data = model.data;
+  bool moved = true;
+  for (int pass = 0; moved && pass < mostPasses; ++pass) {
+    moved = false;
+    for (const auto& [row, defined] : equations) {
+      double& value = point.primal[defined.column];
+      const double settled = std::clamp(value + point.slack[row] / defined.coefficient,
+                                        data.lower[defined.column], data.upper[defined.column]);
+      moved |= std::abs(settled - value) > 1e-9 * std::max(1.0, std::abs(value));
+      value = settled;
+    }
+    if (!describePoint(model, data, point)) return;
+  }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "links/nimba/forms/form.h"
+#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 
@@ -8,7 +9,8 @@ namespace karst::nimba {
 // linear. A term that is convex and only penalised for being large, or concave and for being small, needs
 // rows alone (epigraph form). Other functions stay as they are written.
 struct BigMForm : Form {
-  std::vector<int> relaxed;  // equations of which only one side is held, or none
+  // Equations of which only one side is held, or none, and the column that each defines.
+  std::vector<std::pair<int, LinearTerm>> relaxed;
   bool hasBinaries = false;  // of its own
   bool hasJumps = false;     // some values leap where a column with fractions passes a place
   bool hasProducts = false;  // they have become columns of their own

@@ -22,10 +22,6 @@ struct Form {
   bool load(bool fromCode);
 };
 
-// A variable that a relaxed equation defines may lie beyond its value where that costs nothing: such ones
-// move back onto it, those that depend on others after them.
-void settleEquations(NBmodel& model, const std::vector<int>& equations, Solution& point);
-
 // Solves the model in that form. Gives nothing when the solver does, or its solution doesn't hold for the
 // model.
 template <class Solver>

@@ -111,7 +111,6 @@ class ProductWriter {
   static size_t keyOf(int a, int b) {
     return (static_cast<size_t>(std::min(a, b)) << 32) | static_cast<size_t>(std::max(a, b));
   }
-  bool isThere(int a, int b) const { return products_.contains(keyOf(a, b)); }
 
   Product& productOf(int a, int b) {
     if (!isSwitch(a)) std::swap(a, b);
