@@ -2,9 +2,9 @@
 #include <atomic>
 #include <cmath>
 #include <new>
-#include <numeric>
 
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
 #include "links/nimba/rows/row_terms.h"
@@ -112,27 +112,15 @@ struct RowPart {
 // Turns the rows' linear terms into costs, right-hand sides and the column-wise matrix; the objective comes
 // first.
 void buildMatrix(ModelData& data, const std::vector<RowPart>& rows) {
-  SparseMatrix& matrix = data.matrix;
   data.constant = rows[0].constant;
   data.cost.assign(data.columns, 0.0);
   for (const LinearTerm& term : rows[0].terms) data.cost[term.column] = term.coefficient;
   data.rhs.resize(data.rows);
-  matrix.start.assign(data.columns + 1, 0);
-  for (int i = 0; i < data.rows; ++i) {
-    data.rhs[i] = 0 - rows[i + 1].constant;
-    for (const LinearTerm& term : rows[i + 1].terms) ++matrix.start[term.column + 1];
-  }
-  std::partial_sum(matrix.start.begin(), matrix.start.end(), matrix.start.begin());
-  matrix.row.resize(matrix.start.back());
-  matrix.value.resize(matrix.start.back());
-  for (int i = 0; i < data.rows; ++i)
-    for (const LinearTerm& term : rows[i + 1].terms) {
-      const int place = matrix.start[term.column]++;
-      matrix.row[place] = i;
-      matrix.value[place] = term.coefficient;
-    }
-  std::copy_backward(matrix.start.begin(), matrix.start.end() - 1, matrix.start.end());
-  matrix.start[0] = 0;
+  for (int i = 0; i < data.rows; ++i) data.rhs[i] = 0 - rows[i + 1].constant;
+  data.matrix = columnWise(data.columns, [&](auto take) {
+    for (int i = 0; i < data.rows; ++i)
+      for (const LinearTerm& term : rows[i + 1].terms) take(i, term.column, term.coefficient);
+  });
 }
 
 // Rows whose functions have to be kept as such: nonlinear ones, and with them all quadratic ones.

@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <numeric>
 #include <span>
 
 #include "links/nimba/data_output.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
@@ -43,21 +43,8 @@ std::span<const QuadraticTerm> quadraticTerms(const ModelData& data, int row) {
 
 const SparseMatrix& rowWise(NBmodel& model) {
   SparseMatrix& turned = model.rowWise;
-  const SparseMatrix& matrix = model.data.matrix;
   if (turned.start.size() == static_cast<size_t>(model.data.rows) + 1 && model.data.rows > 0) return turned;
-  turned.start.assign(model.data.rows + 1, 0);
-  turned.row.resize(matrix.row.size());
-  turned.value.resize(matrix.row.size());
-  for (const int row : matrix.row) ++turned.start[row + 1];
-  std::partial_sum(turned.start.begin(), turned.start.end(), turned.start.begin());
-  std::vector<int> next(turned.start.begin(), turned.start.end() - 1);
-  for (int j = 0; j < model.data.columns; ++j)
-    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
-      const int place = next[matrix.row[k]]++;
-      turned.row[place] = j;
-      turned.value[place] = matrix.value[k];
-    }
-  return turned;
+  return turned = transposed(model.data.matrix, model.data.rows);
 }
 
 int loadNames(const char* const* names, int count, std::vector<std::string>& target) {

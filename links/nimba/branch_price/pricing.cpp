@@ -10,6 +10,7 @@
 #include <cmath>
 
 #include "links/nimba/linear/clp_model.h"
+#include "links/nimba/rows/matrix.h"
 
 namespace karst::nimba {
 namespace {
@@ -27,32 +28,11 @@ class Stopper : public CbcEventHandler {
   const PricingProblem::ShallStop* shallStop_;
 };
 
-double solverBound(double bound) {
-  return bound >= NB_INFINITY ? COIN_DBL_MAX : bound <= -NB_INFINITY ? -COIN_DBL_MAX : bound;
-}
-
-// The part of the whole problem that the block's rows and columns make up.
-ModelData partOf(const ModelData& whole, const Block& block) {
-  ModelData part;
-  part.rows = static_cast<int>(block.rows.size());
-  part.columns = static_cast<int>(block.columns.size());
+// The block's constraints; its costs come with each pricing.
+ModelData constraintsOf(const ModelData& whole, const Block& block) {
   std::vector<int> place(whole.rows, -1);
-  for (const int row : block.rows) {
-    place[row] = static_cast<int>(part.rhs.size());
-    part.rhs.push_back(whole.rhs[row]);
-    part.rowType.push_back(whole.rowType[row]);
-  }
-  for (const int column : block.columns) {
-    part.lower.push_back(whole.lower[column]);
-    part.upper.push_back(whole.upper[column]);
-    part.columnType.push_back(whole.columnType[column]);
-    for (int k = whole.matrix.start[column]; k < whole.matrix.start[column + 1]; ++k)
-      if (const int row = place[whole.matrix.row[k]]; row >= 0) {
-        part.matrix.row.push_back(row);
-        part.matrix.value.push_back(whole.matrix.value[k]);
-      }
-    part.matrix.start.push_back(static_cast<int>(part.matrix.row.size()));
-  }
+  ModelData part = partOf(whole, block.rows, block.columns, place);
+  part.sense = 1;
   part.cost.assign(part.columns, 0.0);
   return part;
 }
@@ -61,7 +41,7 @@ ModelData partOf(const ModelData& whole, const Block& block) {
 
 PricingProblem::PricingProblem(NBmodel& model, const ModelData& whole, const Block& block)
     : columns_(block.columns),
-      data_(partOf(whole, block)),
+      data_(constraintsOf(whole, block)),
       knapsack_(Knapsack::of(data_)),
       simplex_(std::make_unique<ClpSimplex>()),
       cost_(columns_.size()),

@@ -10,10 +10,6 @@ namespace {
 
 constexpr double TOLERANCE = 1e-6;
 
-double solverBound(double bound) {
-  return bound >= NB_INFINITY ? COIN_DBL_MAX : bound <= -NB_INFINITY ? -COIN_DBL_MAX : bound;
-}
-
 }  // namespace
 
 RestrictedMaster::RestrictedMaster(NBmodel& model, const ModelData& data, const BlockSplit& split,

@@ -4,15 +4,9 @@
 #include <memory>
 #include <utility>
 
+#include "links/nimba/linear/clp_model.h"
+
 namespace karst::nimba {
-
-namespace {
-
-double limitOf(double bound) {
-  return isInfinite(bound) ? std::copysign(COIN_DBL_MAX, bound) : bound;
-}
-
-}  // namespace
 
 LinearRows::LinearRows(const ModelData& data, const std::vector<int>& rows, ConflictSearch& search)
     : data_(data),
@@ -63,8 +57,8 @@ void LinearRows::build() {
     start.push_back(CoinBigIndex(row.size()));
     localColumn_[j] = int(columns_.size());
     columns_.push_back(j);
-    lower.push_back(limitOf(data_.lower[j]));
-    upper.push_back(limitOf(data_.upper[j]));
+    lower.push_back(solverBound(data_.lower[j]));
+    upper.push_back(solverBound(data_.upper[j]));
   }
   for (int i : rows_) {
     rowLower.push_back(data_.rowType[i] == 'L' ? -COIN_DBL_MAX : data_.rhs[i]);
@@ -137,9 +131,9 @@ void LinearRows::setLimit(int member, bool holds) {
   int column = number_.column(member), local = localColumn_[column];
   if (local < 0) return;
   if (number_.isUpper(member))
-    simplex_.setColumnUpper(local, holds ? limitOf(data_.upper[column]) : COIN_DBL_MAX);
+    simplex_.setColumnUpper(local, holds ? solverBound(data_.upper[column]) : COIN_DBL_MAX);
   else
-    simplex_.setColumnLower(local, holds ? limitOf(data_.lower[column]) : -COIN_DBL_MAX);
+    simplex_.setColumnLower(local, holds ? solverBound(data_.lower[column]) : -COIN_DBL_MAX);
 }
 
 // Gleeson and Ryan's method: each vertex of the polyhedron of Farkas multipliers, with which the members add

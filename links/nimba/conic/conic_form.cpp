@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <set>
 
 #include "links/nimba/calculations/lapack.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/conic/independent_equations.h"
+#include "links/nimba/rows/matrix.h"
+#include "links/nimba/rows/terms_by_row.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {
@@ -86,14 +87,6 @@ bool takeSquareRoot(QuadraticTerms terms, double sign, std::vector<std::vector<L
   return true;
 }
 
-std::vector<std::vector<LinearTerm>> linearTermsOf(const ModelData& data) {
-  std::vector<std::vector<LinearTerm>> inRows(data.rows);
-  for (int j = 0; j < data.columns; ++j)
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
-      inRows[data.matrix.row[k]].push_back({j, data.matrix.value[k]});
-  return inRows;
-}
-
 // A quadratic row that describes a second-order cone: the squares of linear expressions and a constant add up
 // to at most `outer`.
 struct ConeRow {
@@ -164,7 +157,7 @@ std::optional<ConicForm> ConicForm::write(const ModelData& data, double farthest
 }
 
 bool ConicForm::writeRows() {
-  linear_ = linearTermsOf(data_);
+  linear_ = termsByRow(data_);
   if (!forEachRow(data_, [&](QuadraticTerms terms) { return writeQuadraticRow(terms); })) return false;
   for (const Cone& cone : data_.cones) writeCone(cone);
   for (const SemidefiniteMatrix& matrix : data_.matrices) writeMatrix(matrix);
@@ -400,21 +393,11 @@ void ConicForm::finish() {
   for (double& cost : program_.cost) cost *= data_.sense;
   program_.sense = data_.sense;
   program_.constant = data_.constant;
-  SparseMatrix& matrix = program_.matrix;
-  matrix.start.assign(data_.columns + 1, 0);
-  for (const Row& row : rows_) {
-    program_.rhs.push_back(row.rhs);
-    for (const LinearTerm& term : row.terms) ++matrix.start[term.column + 1];
-  }
-  std::partial_sum(matrix.start.begin(), matrix.start.end(), matrix.start.begin());
-  matrix.row.resize(matrix.start.back());
-  matrix.value.resize(matrix.start.back());
-  std::vector<int> next(matrix.start.begin(), matrix.start.end() - 1);
-  for (int i = 0; i < program_.rows; ++i)
-    for (const LinearTerm& term : rows_[i].terms) {
-      matrix.row[next[term.column]] = i;
-      matrix.value[next[term.column]++] = term.coefficient;
-    }
+  for (const Row& row : rows_) program_.rhs.push_back(row.rhs);
+  program_.matrix = columnWise(data_.columns, [&](auto take) {
+    for (int i = 0; i < program_.rows; ++i)
+      for (const LinearTerm& term : rows_[i].terms) take(i, term.column, term.coefficient);
+  });
 }
 
 double ConicForm::missingBy(const ConePoint& point) const {
@@ -452,7 +435,7 @@ bool hasCones(const NBmodel& model) {
   return !forEachRow(data, [&](QuadraticTerms terms) {
     const int row = terms[0].row;
     if (row < 0 || data.rowType[row] == 'E' || !outerTerm(data, terms, signOf(data, row))) return true;
-    if (linear.empty()) linear = linearTermsOf(data);
+    if (linear.empty()) linear = termsByRow(data);
     return !readConeRow(data, terms, linear[row]);
   });
 }

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/runs/guarded_call.h"
 
 namespace karst::nimba {
@@ -38,22 +39,11 @@ class DualMaker {
     dual_.lower.push_back(type != 'E' && positive ? 0 : -NB_INFINITY);
     dual_.upper.push_back(type == 'E' || positive ? NB_INFINITY : 0);
     dual_.names.columns.push_back(std::move(name));
-    dual_.matrix.start.push_back(int(dual_.matrix.row.size()));
   }
 
   void addRowColumns() {
-    const SparseMatrix& matrix = primal_.matrix;
-    std::vector<std::vector<std::pair<int, double>>> rows(primal_.rows);
-    for (int j = 0; j < primal_.columns; ++j)
-      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
-        rows[matrix.row[k]].emplace_back(j, matrix.value[k]);
-    for (int i = 0; i < primal_.rows; ++i) {
-      for (auto [column, value] : rows[i]) {
-        dual_.matrix.row.push_back(column);
-        dual_.matrix.value.push_back(value);
-      }
-      addColumn(rowName(primal_, i), primal_.rhs[i], primal_.rowType[i]);
-    }
+    dual_.matrix = transposed(primal_.matrix, primal_.rows);
+    for (int i = 0; i < primal_.rows; ++i) addColumn(rowName(primal_, i), primal_.rhs[i], primal_.rowType[i]);
   }
 
   // A bound of 0 gives the dual row its direction; any other one is a row x >= l or x <= u of the primal.
@@ -74,6 +64,7 @@ class DualMaker {
   void addBound(int j, std::string name, double bound, char type) {
     dual_.matrix.row.push_back(j);
     dual_.matrix.value.push_back(1);
+    dual_.matrix.start.push_back(int(dual_.matrix.row.size()));
     addColumn(std::move(name), bound, type);
   }
 

@@ -5,6 +5,7 @@
 
 #include "links/nimba/files/lp_vocabulary.h"
 #include "links/nimba/files/model_files.h"
+#include "links/nimba/rows/matrix.h"
 
 namespace karst::nimba {
 
@@ -23,7 +24,8 @@ std::string lpName(std::string name) {
 
 class LpWriter {
  public:
-  LpWriter(const ModelData& data, std::string& out) : data_(data), out_(out) {
+  LpWriter(const ModelData& data, std::string& out)
+      : data_(data), out_(out), byRow_(transposed(data.matrix, data.rows)) {
     std::vector<std::string> names;
     names.push_back(lpName(data.names.objective.empty() ? "COST" : data.names.objective));
     for (int i = 0; i < data.rows; ++i) names.push_back(lpName(rowName(data, i)));
@@ -31,7 +33,6 @@ class LpWriter {
     names.clear();
     for (int j = 0; j < data.columns; ++j) names.push_back(lpName(columnName(data, j)));
     columns_ = distinctNames(std::move(names), isLpNameCharacter);
-    sortByRows();
   }
 
   void write() {
@@ -50,17 +51,6 @@ class LpWriter {
   }
 
  private:
-  void sortByRows() {
-    rowStart_.resize(data_.rows + 1);
-    for (int row : data_.matrix.row) ++rowStart_[row + 1];
-    for (int i = 0; i < data_.rows; ++i) rowStart_[i + 1] += rowStart_[i];
-    entries_.resize(data_.matrix.row.size());
-    std::vector<int> next(rowStart_.begin(), rowStart_.end() - 1);
-    for (int j = 0; j < data_.columns; ++j)
-      for (int k = data_.matrix.start[j]; k < data_.matrix.start[j + 1]; ++k)
-        entries_[next[data_.matrix.row[k]]++] = {j, data_.matrix.value[k]};
-  }
-
   // A binary column fixed by its bounds is written as an integer one with those bounds.
   bool isBinary(int j) const {
     return data_.columnType[j] == 'B' && data_.lower[j] == 0 && data_.upper[j] == 1;
@@ -115,7 +105,7 @@ class LpWriter {
 
   void writeRow(int row) {
     startLine(rows_[row + 1]);
-    for (int k = rowStart_[row]; k < rowStart_[row + 1]; ++k) term(entries_[k].second, entries_[k].first);
+    for (int k = byRow_.start[row]; k < byRow_.start[row + 1]; ++k) term(byRow_.value[k], byRow_.row[k]);
     quadraticTerms(row);
     char type = data_.rowType[row];
     // A number alone before the relation would read as the row's lower limit.
@@ -171,8 +161,7 @@ class LpWriter {
   const ModelData& data_;
   std::string& out_;
   std::vector<std::string> rows_, columns_;  // the objective stands before the rows
-  std::vector<int> rowStart_;
-  std::vector<std::pair<int, double>> entries_;  // column and coefficient, by row
+  const SparseMatrix byRow_;
   size_t lineStart_ = 0;
 };
 

@@ -1,8 +1,7 @@
 #include <algorithm>
 #include <new>
-#include <numeric>
 
-#include "links/nimba/model.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
@@ -99,20 +98,13 @@ int NBbuildLRWModel(NBmodel* model) {
   if (!model || !model->rowWiseBuild) return NB_ERR_ARGUMENT;
   const std::shared_ptr<RowWiseBuild> build = std::move(model->rowWiseBuild);
   ModelData& data = build->data;
-  SparseMatrix& matrix = data.matrix;
-  matrix.start.assign(data.columns + 1, 0);
-  for (const LinearTerm& term : build->terms) ++matrix.start[term.column + 1];
-  std::partial_sum(matrix.start.begin(), matrix.start.end(), matrix.start.begin());
-  matrix.row.resize(build->terms.size());
-  matrix.value.resize(build->terms.size());
-  std::vector<int> next(matrix.start.begin(), matrix.start.end() - 1);
-  int row = 0;
-  for (int at = 0; at < static_cast<int>(build->terms.size()); ++at) {
-    while (at >= build->ends[row]) ++row;
-    const int place = next[build->terms[at].column]++;
-    matrix.row[place] = row;
-    matrix.value[place] = build->terms[at].coefficient;
-  }
+  data.matrix = columnWise(data.columns, [&](auto take) {
+    int row = 0;
+    for (int at = 0; at < static_cast<int>(build->terms.size()); ++at) {
+      while (at >= build->ends[row]) ++row;
+      take(row, build->terms[at].column, build->terms[at].coefficient);
+    }
+  });
   model->data = std::move(data);
   return finishLoad(*model, false);
 }

@@ -5,6 +5,7 @@
 
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/relations/bound_propagation.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {
@@ -287,28 +288,9 @@ bool writeRowsAsBounds(ModelData& data, double integerTolerance) {
     lower = std::min(lower, upper);
   }
 
-  std::vector<int> place(data.rows, -1);
-  int rows = 0;
-  for (int i = 0; i < data.rows; ++i) {
-    if (terms[i] < 2) continue;
-    data.rowType[rows] = data.rowType[i];
-    data.rhs[rows] = data.rhs[i];
-    place[i] = rows++;
-  }
-  data.rows = rows;
-  data.rowType.resize(rows);
-  data.rhs.resize(rows);
-  int kept = 0;
-  for (int j = 0, k = 0; j < data.columns; ++j) {
-    for (const int end = matrix.start[j + 1]; k < end; ++k) {
-      if (place[matrix.row[k]] < 0 || matrix.value[k] == 0) continue;
-      matrix.row[kept] = place[matrix.row[k]];
-      matrix.value[kept++] = matrix.value[k];
-    }
-    matrix.start[j + 1] = kept;
-  }
-  matrix.row.resize(kept);
-  matrix.value.resize(kept);
+  std::vector<bool> isKept(data.rows);
+  for (int i = 0; i < data.rows; ++i) isKept[i] = terms[i] >= 2;
+  keepRows(data, isKept);
   return true;
 }
 

@@ -1,5 +1,7 @@
 #include "links/nimba/forms/extension.h"
 
+#include "links/nimba/rows/matrix.h"
+
 namespace karst::nimba {
 
 int Extension::addColumn(char type, double lower, double upper, double cost) {
@@ -18,30 +20,15 @@ void Extension::addRow(char type, double rhs, std::vector<LinearTerm> terms) {
 }
 
 void Extension::finish() {
-  SparseMatrix& matrix = data_.matrix;
-  std::vector<int> added(data_.columns);
-  for (const auto& row : rows_)
-    for (const LinearTerm& term : row) ++added[term.column];
-  for (const auto& [row, term] : terms_) ++added[term.column];
-  SparseMatrix wider;
-  wider.start.assign(data_.columns + 1, 0);
-  for (int j = 0; j < data_.columns; ++j)
-    wider.start[j + 1] =
-        wider.start[j] + added[j] + (j < columnsBefore_ ? matrix.start[j + 1] - matrix.start[j] : 0);
-  wider.row.resize(wider.start.back());
-  wider.value.resize(wider.start.back());
-  std::vector<int> next(wider.start.begin(), wider.start.end() - 1);
-  const auto place = [&](int column, int row, double value) {
-    wider.row[next[column]] = row;
-    wider.value[next[column]++] = value;
-  };
-  for (int j = 0; j < columnsBefore_; ++j)
-    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) place(j, matrix.row[k], matrix.value[k]);
-  for (const auto& [row, term] : terms_) place(term.column, row, term.coefficient);
-  for (size_t i = 0; i < rows_.size(); ++i)
-    for (const LinearTerm& term : rows_[i])
-      place(term.column, rowsBefore_ + static_cast<int>(i), term.coefficient);
-  matrix = std::move(wider);
+  data_.matrix = columnWise(data_.columns, [&](auto take) {
+    const SparseMatrix& matrix = data_.matrix;
+    for (int j = 0; j < columnsBefore_; ++j)
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) take(matrix.row[k], j, matrix.value[k]);
+    for (const auto& [row, term] : terms_) take(row, term.column, term.coefficient);
+    for (size_t i = 0; i < rows_.size(); ++i)
+      for (const LinearTerm& term : rows_[i])
+        take(rowsBefore_ + static_cast<int>(i), term.column, term.coefficient);
+  });
 }
 
 }  // namespace karst::nimba

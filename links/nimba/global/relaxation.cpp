@@ -13,7 +13,7 @@ constexpr double INTEGRALITY = 1e-6;
 // Larger numbers cause numerical trouble in the solver, and improve the relaxation little.
 constexpr double LARGEST = 1e20;
 
-double solverBound(double bound) {
+double limitOf(double bound) {
   return bound < -LARGEST ? -COIN_DBL_MAX : bound > LARGEST ? COIN_DBL_MAX : bound;
 }
 
@@ -98,8 +98,8 @@ void Relaxation::scaleRow(size_t row, double* coefficients, double& low, double&
   const double size = largest > 0 ? largest : 1;
   for (size_t k = first; k < end; ++k) coefficients[k - first] /= size;
   rows_[row].scale = size;
-  low = solverBound((rows_[row].low - shift) / size);
-  high = solverBound((rows_[row].high - shift) / size);
+  low = limitOf((rows_[row].low - shift) / size);
+  high = limitOf((rows_[row].high - shift) / size);
 }
 
 void Relaxation::load(const Box& box) {

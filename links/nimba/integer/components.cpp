@@ -11,6 +11,7 @@
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/groups.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
@@ -67,33 +68,6 @@ std::vector<int> componentsOf(const NBmodel& model, int& count) {
     if (int& known = number[groups.find(j)]; known < 0 && data.lower[j] < data.upper[j]) known = count++;
   for (int j = 0; j < data.columns; ++j) result[j] = std::max(number[groups.find(j)], 0);
   return result;
-}
-
-// The component's own linear rows. Notes the place of each in `rowPlace`.
-ModelData partOf(const ModelData& data, const Component& component, std::vector<int>& rowPlace) {
-  ModelData part;
-  part.sense = data.sense;
-  part.columns = static_cast<int>(component.columns.size());
-  part.rows = static_cast<int>(component.rows.size());
-  for (int i = 0; i < part.rows; ++i) {
-    rowPlace[component.rows[i]] = i;
-    part.rowType.push_back(data.rowType[component.rows[i]]);
-    part.rhs.push_back(data.rhs[component.rows[i]]);
-  }
-  for (const int j : component.columns) {
-    part.cost.push_back(data.cost[j]);
-    part.lower.push_back(data.lower[j]);
-    part.upper.push_back(data.upper[j]);
-    part.columnType.push_back(data.columnType[j]);
-    if (!data.start.empty()) part.start.push_back(data.start[j]);
-    if (!data.priorities.empty()) part.priorities.push_back(data.priorities[j]);
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
-      part.matrix.row.push_back(rowPlace[data.matrix.row[k]]);
-      part.matrix.value.push_back(data.matrix.value[k]);
-    }
-    part.matrix.start.push_back(static_cast<int>(part.matrix.row.size()));
-  }
-  return part;
 }
 
 // Quadratic terms, sets and semicontinuous limits, each to the component of its columns.
@@ -171,7 +145,7 @@ std::vector<Component> split(NBmodel& model, const std::vector<int>& component, 
     one.model->callbackData = model.callbackData;
     one.model->usercalc = model.usercalc;
     one.model->usercalcData = model.usercalcData;
-    one.model->data = partOf(data, one, rowPlace);
+    one.model->data = partOf(data, one.rows, one.columns, rowPlace);
   }
   distributeTerms(data, component, place, rowPlace, components);
   for (Component& one : components)

@@ -6,33 +6,16 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/orders/machine_cuts.h"
 #include "links/nimba/orders/subtour_cuts.h"
+#include "links/nimba/rows/matrix.h"
 
 namespace karst::nimba {
 namespace {
 
 // Drops the rows from `first` on that don't bind.
 void dropSlack(ModelData& data, int first, const std::vector<unsigned char>& basis) {
-  std::vector<int> place(data.rows, -1);
-  int rows = 0;
-  for (int i = 0; i < data.rows; ++i) {
-    if (i >= first && basis[data.columns + i] == ClpSimplex::basic) continue;
-    place[i] = rows;
-    data.rowType[rows] = data.rowType[i];
-    data.rhs[rows++] = data.rhs[i];
-  }
-  data.rows = rows;
-  data.rowType.resize(rows);
-  data.rhs.resize(rows);
-  SparseMatrix left;
-  for (int j = 0; j < data.columns; ++j) {
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
-      if (place[data.matrix.row[k]] < 0) continue;
-      left.row.push_back(place[data.matrix.row[k]]);
-      left.value.push_back(data.matrix.value[k]);
-    }
-    left.start.push_back(static_cast<int>(left.row.size()));
-  }
-  data.matrix = std::move(left);
+  std::vector<bool> isKept(data.rows);
+  for (int i = 0; i < data.rows; ++i) isKept[i] = i < first || basis[data.columns + i] != ClpSimplex::basic;
+  keepRows(data, isKept);
 }
 
 }  // namespace

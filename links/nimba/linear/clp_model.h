@@ -45,6 +45,11 @@ class SimplexStopper : public IterationCounter {
   RunWatch* watch_;
 };
 
+// The solver's own infinity stands for ours.
+inline double solverBound(double bound) {
+  return isInfinite(bound) ? std::copysign(COIN_DBL_MAX, bound) : bound;
+}
+
 // The linear part of a problem for the simplex solver, which always minimises: costs change their sign for
 // maximising.
 void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex);

@@ -527,14 +527,11 @@ int SimplexStopper::event(Event what) {
 void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
   IterationCounter counter;
   simplex.passInEventHandler(&counter);
-  const auto bound = [](double value) {
-    return value >= NB_INFINITY ? COIN_DBL_MAX : value <= -NB_INFINITY ? -COIN_DBL_MAX : value;
-  };
   std::vector<double> cost(data.cost), lower(data.columns), upper(data.columns);
   if (data.sense < 0)
     for (double& value : cost) value = -value;
-  std::transform(data.lower.begin(), data.lower.end(), lower.begin(), bound);
-  std::transform(data.upper.begin(), data.upper.end(), upper.begin(), bound);
+  std::transform(data.lower.begin(), data.lower.end(), lower.begin(), solverBound);
+  std::transform(data.upper.begin(), data.upper.end(), upper.begin(), solverBound);
   std::vector<double> rowLower(data.rhs), rowUpper(data.rhs);
   for (int i = 0; i < data.rows; ++i) {
     if (data.rowType[i] == 'L') rowLower[i] = -COIN_DBL_MAX;

@@ -1,6 +1,6 @@
 #include "links/nimba/rows/tangent_problem.h"
 
-#include <numeric>
+#include "links/nimba/rows/matrix.h"
 
 namespace karst::nimba {
 
@@ -14,20 +14,10 @@ std::optional<ModelData> tangentProblem(const ModelData& data, ProblemEvaluation
   tangent.quadratic.clear();
   for (int j = 0; j < tangent.columns; ++j) tangent.cost[j] = tangent.sense * costs[j];
   for (int i = 0; i < tangent.rows; ++i) tangent.rhs[i] = point.slack[i];
-  SparseMatrix& matrix = tangent.matrix;
-  matrix.start.assign(tangent.columns + 1, 0);
-  for (size_t k = 0; k < places.size(); ++k) {
-    ++matrix.start[places[k].column + 1];
-    tangent.rhs[places[k].row] += slopes[k] * x[places[k].column];
-  }
-  std::partial_sum(matrix.start.begin(), matrix.start.end(), matrix.start.begin());
-  matrix.row.resize(places.size());
-  matrix.value.resize(places.size());
-  std::vector<int> next(matrix.start.begin(), matrix.start.end() - 1);
-  for (size_t k = 0; k < places.size(); ++k) {
-    matrix.row[next[places[k].column]] = places[k].row;
-    matrix.value[next[places[k].column]++] = slopes[k];
-  }
+  for (size_t k = 0; k < places.size(); ++k) tangent.rhs[places[k].row] += slopes[k] * x[places[k].column];
+  tangent.matrix = columnWise(tangent.columns, [&](auto take) {
+    for (size_t k = 0; k < places.size(); ++k) take(places[k].row, places[k].column, slopes[k]);
+  });
   return tangent;
 }
 

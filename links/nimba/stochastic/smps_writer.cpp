@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "links/nimba/files/model_files.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/stochastic/deterministic_equivalent.h"
 #include "links/nimba/stochastic/linear_difference.h"
 
@@ -52,33 +53,18 @@ class SmpsWriter {
   ModelData inOrder(const ModelData& from) const {
     const std::vector<int> columns = orderByLevel(layout_.columns), rows = orderByLevel(layout_.rows);
     std::vector<int> newRow(rows.size()), newColumn(columns.size());
-    for (size_t i = 0; i < rows.size(); ++i) newRow[rows[i]] = static_cast<int>(i);
     for (size_t j = 0; j < columns.size(); ++j) newColumn[columns[j]] = static_cast<int>(j);
 
-    ModelData to = from;
+    ModelData to = partOf(from, rows, columns, newRow);
+    to.constant = from.constant;
+    to.semiContinuous = from.semiContinuous;
+    to.sets = from.sets;
+    to.allDifferent = from.allDifferent;
+    to.cones = from.cones;
     to.names.title = title_;
     to.names.objective = names_.rows[0];
-    to.names.rows.resize(rows.size());
-    to.names.columns.resize(columns.size());
-    for (size_t i = 0; i < rows.size(); ++i) {
-      to.rowType[i] = from.rowType[rows[i]];
-      to.rhs[i] = from.rhs[rows[i]];
-      to.names.rows[i] = names_.rows[rows[i] + 1];
-    }
-    to.matrix = {};
-    for (size_t j = 0; j < columns.size(); ++j) {
-      const int column = columns[j];
-      to.cost[j] = from.cost[column];
-      to.lower[j] = from.lower[column];
-      to.upper[j] = from.upper[column];
-      to.columnType[j] = from.columnType[column];
-      to.names.columns[j] = names_.columns[column];
-      for (int k = from.matrix.start[column]; k < from.matrix.start[column + 1]; ++k) {
-        to.matrix.row.push_back(newRow[from.matrix.row[k]]);
-        to.matrix.value.push_back(from.matrix.value[k]);
-      }
-      to.matrix.start.push_back(static_cast<int>(to.matrix.row.size()));
-    }
+    for (const int row : rows) to.names.rows.push_back(names_.rows[row + 1]);
+    for (const int column : columns) to.names.columns.push_back(names_.columns[column]);
     for (SemiContinuous& semi : to.semiContinuous) semi.column = newColumn[semi.column];
     for (SpecialSet& set : to.sets)
       for (int& column : set.columns) column = newColumn[column];
