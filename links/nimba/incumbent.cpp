@@ -76,8 +76,7 @@ bool keepsSets(const ModelData& data, const std::vector<double>& values) {
   return true;
 }
 
-Incumbent::Incumbent(NBmodel& model, Use use)
-    : model_(model), use_(use), isLinear_(!model.nonlinear && model.data.quadratic.empty()) {
+Incumbent::Incumbent(NBmodel& model, Use use) : model_(model), use_(use), isLinear_(!isNonlinear(model)) {
   if (!isLinear_) evaluation_.emplace(model, model.data);
 }
 
@@ -198,7 +197,7 @@ int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
     return true;
   };
   if (holds()) return result;
-  if (incumbent.isEmpty() && !model.nonlinear && model.data.quadratic.empty()) {
+  if (incumbent.isEmpty() && !isNonlinear(model)) {
     solveForFreeColumns(model, fixIntegers(model.data, solution.primal), solution.primal);
     incumbent.offer(solution.primal);
   }

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -39,6 +41,10 @@ struct Instructions {
   std::vector<double> numbers;
   CodeSpan objective;
   std::vector<CodeSpan> rows;
+
+  std::span<const int> at(const CodeSpan& place) const {
+    return {words.data() + place.start, static_cast<size_t>(place.length)};
+  }
 };
 
 struct SpecialSet {
@@ -182,6 +188,12 @@ inline bool isInfinite(double bound) {
   return !(bound < NB_INFINITY && bound > -NB_INFINITY);
 }
 
+template <class T>
+void sortUnique(std::vector<T>& values) {
+  std::sort(values.begin(), values.end());
+  values.erase(std::unique(values.begin(), values.end()), values.end());
+}
+
 }  // namespace karst::nimba
 
 struct NBenv {
@@ -225,6 +237,10 @@ struct NBmodel {
 };
 
 namespace karst::nimba {
+
+inline bool isNonlinear(const NBmodel& model) {
+  return model.nonlinear || !model.data.quadratic.empty();
+}
 
 // Call after a reader or builder has put a new problem into model.data: drops what belongs to the old one
 // (solution, sets found) and checks sizes and indices. For a model in postfix form fill code, types and

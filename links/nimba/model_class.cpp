@@ -53,8 +53,7 @@ std::vector<int> nonlinearColumns(const NBmodel& model) {
   if (model.nonlinear)
     for (const RowFunction& function : model.nonlinear->functions)
       columns.insert(columns.end(), function.columns.begin(), function.columns.end());
-  std::sort(columns.begin(), columns.end());
-  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  sortUnique(columns);
   return columns;
 }
 

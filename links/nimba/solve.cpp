@@ -32,10 +32,6 @@
 namespace karst::nimba {
 namespace {
 
-bool hasNonlinearTerms(const NBmodel& model) {
-  return model.nonlinear || !model.data.quadratic.empty();
-}
-
 // Gives the last state to the progress callback, from which callers take iteration counts.
 void reportEnd(NBmodel& model, RunWatch& watch) {
   const Solution& solution = model.solution;
@@ -53,7 +49,7 @@ void reportEnd(NBmodel& model, RunWatch& watch) {
 // Duals of linear models come from their solver, or are computed when the caller asks for them.
 bool wantsDuals(const NBmodel& model) {
   const int status = model.solution.status;
-  return hasNonlinearTerms(model) && model.data.cones.empty() && model.data.matrices.empty() &&
+  return isNonlinear(model) && model.data.cones.empty() && model.data.matrices.empty() &&
          !model.solution.primal.empty() &&
          (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE);
 }
@@ -122,8 +118,7 @@ int searchNonlinearIntegers(NBmodel& model, RunWatch& watch) {
 }
 
 int solveDecisions(NBmodel& model, RunWatch& watch) {
-  return hasNonlinearTerms(model) ? searchNonlinearIntegers(model, watch)
-                                  : solveMip(model, watch, model.solution);
+  return isNonlinear(model) ? searchNonlinearIntegers(model, watch) : solveMip(model, watch, model.solution);
 }
 
 int searchCurved(NBmodel& model, RunWatch& watch) {
@@ -180,7 +175,7 @@ class Driver {
     if (goal_ != Goal::Global && wantsExternalSolver(given_)) return solveWithLibrary();
     if (const std::optional<int> result = solveDistances()) return *result;
     if (const std::optional<int> result = solveCones(given_)) return *result;
-    if (isDiscrete_ && hasNonlinearTerms(given_) && isDiscrete(given_.data) && canEnumerateIntegers(given_))
+    if (isDiscrete_ && isNonlinear(given_) && isDiscrete(given_.data) && canEnumerateIntegers(given_))
       return solve(given_);
     const auto solveInForms = [&](NBmodel& model) {
       if (isPlain_) return solve(model);
@@ -256,7 +251,7 @@ class Driver {
   std::optional<int> decide(BigMForm& form, NBmodel& model) {
     if (form.hasProducts) return searchProducts(form, model);
     // The global search would treat the gaps at jumps as rounding errors.
-    if (goal_ == Goal::Global && hasNonlinearTerms(form.model)) return {};
+    if (goal_ == Goal::Global && isNonlinear(form.model)) return {};
     const std::optional<int> result =
         solveThrough(form, model, [&](NBmodel& decisions) { return solve(decisions); });
     model.solution.integer = isDiscrete(model.data);
@@ -313,7 +308,7 @@ class Driver {
   // Solves one form as it is.
   int solve(NBmodel& model) {
     RunWatch watch(model, whole_);
-    const bool isCurved = hasNonlinearTerms(model);
+    const bool isCurved = isNonlinear(model);
     int result;
     if (goal_ == Goal::Integer) {
       result = solveParts(model, watch, solveDecisions);
@@ -347,7 +342,7 @@ std::shared_ptr<KBestSolutions> openOrder(NBmodel& model) {
   constexpr int mostLines = 5000;
   const ModelData& data = model.data;
   if (!enabled(FastPath::KBestSolutions) || wantsExternalSolver(model) || isConic(model) ||
-      hasNonlinearTerms(model) || !data.sets.empty() || !data.semiContinuous.empty() ||
+      isNonlinear(model) || !data.sets.empty() || !data.semiContinuous.empty() ||
       !data.allDifferent.empty() || data.rows + data.columns > mostLines)
     return nullptr;
   return std::make_shared<KBestSolutions>(model, model.data);
@@ -390,7 +385,7 @@ std::optional<int> takeNextBest(NBmodel& model) {
 // If the blocks that the model or its row names give turn out to be one, the model is solved as a whole. If
 // there aren't as many blocks as wanted, nothing is solved.
 int searchBlocks(NBmodel& model, int wanted) {
-  if (hasNonlinearTerms(model) || isConic(model) || !isDiscrete(model.data)) return searchIntegers(model);
+  if (isNonlinear(model) || isConic(model) || !isDiscrete(model.data)) return searchIntegers(model);
   RunWatch watch(model, secondsToSearch(model, Parameter::MipTimeLimit));
   BlockStructure found = findBlocks(model, wanted);
   if (found.blocks == 0 && intParameter(model, Parameter::BlockSearch) < ROW_NAMES) {

@@ -138,7 +138,7 @@ int findBySolving(NBmodel& model, int level) {
 
 int findUnboundedSet(NBmodel& model, int level) {
   ModelData data;
-  if (model.nonlinear || !model.data.quadratic.empty() || isConic(model)) return findBySolving(model, level);
+  if (isNonlinear(model) || isConic(model)) return findBySolving(model, level);
   const int code = writeOutDecisions(model, data);
   if (code == NB_ERR_SET_BOUND) return findBySolving(model, level);
   if (code != NB_OK) return code;

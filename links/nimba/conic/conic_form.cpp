@@ -58,8 +58,7 @@ const QuadraticTerm* outerTerm(const ModelData& data, QuadraticTerms terms, doub
 bool takeSquareRoot(QuadraticTerms terms, double sign, std::vector<std::vector<LinearTerm>>& root) {
   std::vector<int> columns;
   for (const QuadraticTerm& term : terms) columns.insert(columns.end(), {term.column1, term.column2});
-  std::sort(columns.begin(), columns.end());
-  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  sortUnique(columns);
   const int size = static_cast<int>(columns.size());
   const auto place = [&](int column) {
     return std::lower_bound(columns.begin(), columns.end(), column) - columns.begin();

@@ -88,7 +88,7 @@ extern "C" int NBgetDualModel(NBmodel* model, NBmodel* dual) {
   bool continuous = data.columnType == std::vector<char>(data.columns, 'C') && data.sets.empty() &&
                     data.semiContinuous.empty() && data.allDifferent.empty();
   const bool hasCones = !data.matrices.empty() || !data.cones.empty();
-  if (model->nonlinear || !data.quadratic.empty() || hasCones || !continuous) return NB_ERR_NOT_LINEAR;
+  if (isNonlinear(*model) || hasCones || !continuous) return NB_ERR_NOT_LINEAR;
   return guardedCall([&]() -> int {
     dual->data = dualOf(data);
     return finishLoad(*dual, false);

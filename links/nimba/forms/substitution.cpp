@@ -99,7 +99,7 @@ class Simplifier {
 
   // The code with these words in place of the columns.
   std::vector<int> substituted(const CodeSpan& place, const Meanings& meanings) const {
-    const std::span<const int> words(data_.code.words.data() + place.start, place.length);
+    const std::span<const int> words = data_.code.at(place);
     std::vector<int> result;
     RowStep step;
     for (int position = 0; position < place.length;) {
@@ -177,14 +177,12 @@ class Simplifier {
   }
 
   std::vector<int> columnsOfObjective() const {
-    const CodeSpan& place = data_.code.objective;
-    const std::span<const int> words(data_.code.words.data() + place.start, place.length);
+    const std::span<const int> words = data_.code.at(data_.code.objective);
     std::vector<int> columns;
     RowStep step;
-    for (int position = 0; position < place.length && readStep(words, position, step);)
+    for (int position = 0; position < static_cast<int>(words.size()) && readStep(words, position, step);)
       if (step.code == ScalarCode::PUSHVAR) columns.push_back(step.operands[0]);
-    std::sort(columns.begin(), columns.end());
-    columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+    sortUnique(columns);
     return columns;
   }
 
@@ -232,8 +230,7 @@ class Simplifier {
 
 std::optional<SubstitutedForm> substitutedForm(const NBmodel& model) {
   const ModelData& data = model.data;
-  if ((!model.nonlinear && data.quadratic.empty()) || data.code.rows.size() != static_cast<size_t>(data.rows))
-    return {};
+  if (!isNonlinear(model) || data.code.rows.size() != static_cast<size_t>(data.rows)) return {};
   SubstitutedForm form(model);
   const ProblemEvaluation evaluation(form.model, data);
   const Occurrences occurrences(evaluation, data);

@@ -28,8 +28,7 @@ Lists columnsOfRows(const NBmodel& model) {
       if (function.row >= 0)
         rows[function.row].insert(rows[function.row].end(), function.columns.begin(), function.columns.end());
   for (std::vector<int>& row : rows) {
-    std::sort(row.begin(), row.end());
-    row.erase(std::unique(row.begin(), row.end()), row.end());
+    sortUnique(row);
   }
   return rows;
 }
@@ -58,8 +57,7 @@ std::vector<int> packedBlocks(const Lists& edges, int nodes, int blocks, int mos
   for (int edge : order) {
     roots.clear();
     for (int node : edges[edge]) roots.push_back(groups.find(node));
-    std::sort(roots.begin(), roots.end());
-    roots.erase(std::unique(roots.begin(), roots.end()), roots.end());
+    sortUnique(roots);
     long total = 0;
     for (int root : roots) total += groups.size(root);
     if (total <= most)

@@ -188,7 +188,7 @@ std::optional<int> solveByComponents(NBmodel& model, RunWatch& watch,
                                      const std::function<int(NBmodel&, RunWatch&)>& solve) {
   const ModelData& data = model.data;
   // Small linear and convex problems are solved sooner than divided, and so are those solved by tangents.
-  const bool isLinear = !model.nonlinear && data.quadratic.empty();
+  const bool isLinear = !isNonlinear(model);
   if (((model.nonlinear || isSmall(model)) && (isLinear || isConvex(model))) || !model.excluded.empty() ||
       !data.cones.empty() || !data.matrices.empty() || !isInfinite(hurdleOf(model)) || hasLimitOfSteps(model))
     return {};

@@ -39,8 +39,7 @@ Hash hashOf(double value) {
 // Numbers for equal hashes, from 0; gives how many there are.
 int number(const std::vector<Hash>& hashes, std::vector<int>& numbers) {
   std::vector<Hash> sorted(hashes);
-  std::sort(sorted.begin(), sorted.end());
-  sorted.erase(std::unique(sorted.begin(), sorted.end()), sorted.end());
+  sortUnique(sorted);
   numbers.resize(hashes.size());
   for (size_t i = 0; i < hashes.size(); ++i)
     numbers[i] = static_cast<int>(std::lower_bound(sorted.begin(), sorted.end(), hashes[i]) - sorted.begin());

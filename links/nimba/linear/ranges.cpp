@@ -211,10 +211,6 @@ bool isNear(double value, double bound) {
   return std::abs(value - bound) <= 1e-6 * std::max(1.0, std::abs(bound));
 }
 
-bool isNonlinear(const NBmodel& model) {
-  return model.nonlinear || !model.data.quadratic.empty();
-}
-
 // Ranges belong to a basis, which the optimum of a conic problem doesn't have.
 bool hasOptimum(const NBmodel& model) {
   const int status = model.solution.status;

@@ -49,8 +49,7 @@ std::vector<double> leastSquares(const ModelData& data, std::vector<double> poin
   std::vector<LinearTerm> alone;
   double constant = 0;
   Residuals residuals;
-  if (errorOf(readFunction({data.code.words.data() + code.start, static_cast<size_t>(code.length)},
-                           data.code.numbers, data.columns, function, constant, alone)) ||
+  if (errorOf(readFunction(data.code.at(code), data.code.numbers, data.columns, function, constant, alone)) ||
       !alone.empty() || function.columns.size() > mostColumns ||
       !readResiduals(function, data.sense, residuals))
     return {};

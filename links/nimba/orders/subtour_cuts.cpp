@@ -144,8 +144,7 @@ std::pair<std::vector<int>, int> SubtourCuts::mostViolatedSubtour(int first,
   const auto isIn = [&](int place) { return order[place] >= 0 && order[place] < best; };
   for (const Arc& arc : arcs_)
     if (isIn(arc.from) && isIn(arc.to)) columns.push_back(arc.column);
-  std::sort(columns.begin(), columns.end());
-  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  sortUnique(columns);
   return {columns, chosenAtMost};
 }
 

@@ -128,9 +128,8 @@ class RelationBuilder : private AuxiliaryVariables {
       RowFunction function;
       double constant = 0;
       std::vector<LinearTerm> alone;
-      if (place.length > 0 &&
-          !errorOf(readFunction({data_.code.words.data() + place.start, static_cast<size_t>(place.length)},
-                                data_.code.numbers, model_.data.columns, function, constant, alone)))
+      if (place.length > 0 && !errorOf(readFunction(data_.code.at(place), data_.code.numbers,
+                                                    model_.data.columns, function, constant, alone)))
         // The right-hand side already has the constant of the row as it was multiplied out.
         return sum({constant + (row < 0 ? -data_.constant : data_.rhs[row]), alone}, 1,
                    functionForm(function));

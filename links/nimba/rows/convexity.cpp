@@ -22,8 +22,7 @@ bool isSemidefinite(std::span<const QuadraticTerm> terms, double sign) {
     columns.insert(columns.end(), {term.column1, term.column2});
     largest = std::max(largest, std::abs(term.coefficient));
   }
-  std::sort(columns.begin(), columns.end());
-  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  sortUnique(columns);
   const auto placeOf = [&](int column) {
     return static_cast<int>(std::lower_bound(columns.begin(), columns.end(), column) - columns.begin());
   };

@@ -14,11 +14,6 @@ int find(const std::vector<Position>& places, Position wanted) {
   return static_cast<int>(std::lower_bound(places.begin(), places.end(), wanted) - places.begin());
 }
 
-void sortUnique(std::vector<Position>& places) {
-  std::sort(places.begin(), places.end());
-  places.erase(std::unique(places.begin(), places.end()), places.end());
-}
-
 // A diagonal coefficient is stored doubled.
 double valueOf(const QuadraticTerm& term, const double* x) {
   const double value = term.coefficient * x[term.column1] * x[term.column2];
@@ -126,8 +121,7 @@ bool ProblemEvaluation::objectiveAsWritten(const double* x, double& value, doubl
   RowFunction function;
   std::vector<LinearTerm> alone;
   double written = 0;
-  if (errorOf(readFunction({data_.code.words.data() + code.start, static_cast<size_t>(code.length)},
-                           data_.code.numbers, data_.columns, function, written, alone)))
+  if (errorOf(readFunction(data_.code.at(code), data_.code.numbers, data_.columns, function, written, alone)))
     return false;
   for (const LinearTerm& term : alone) written += term.coefficient * x[term.column];
   written = data_.sense * (written - data_.constant + evaluator_.value(function, x));

@@ -27,8 +27,7 @@ RowFunction partOf(const RowFunction& whole, std::span<const Summand> summands) 
     }
     part.summands.push_back({summand.coefficient, summand.firstNode + shift, summand.endNode + shift, 0, 0});
   }
-  std::sort(columns.begin(), columns.end());
-  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  sortUnique(columns);
   const auto renumber = [&](int& column) {
     column = static_cast<int>(std::lower_bound(columns.begin(), columns.end(), column) - columns.begin());
   };

@@ -152,9 +152,7 @@ RowKind readFunction(std::span<const int> code, std::span<const double> numbers,
   for (const ExpressionNode& node : function.nodes)
     if (node.kind == ExpressionNode::Column) function.columns.push_back(node.column);
   for (const LinearTerm& term : function.terms) function.columns.push_back(term.column);
-  std::sort(function.columns.begin(), function.columns.end());
-  function.columns.erase(std::unique(function.columns.begin(), function.columns.end()),
-                         function.columns.end());
+  sortUnique(function.columns);
   const auto placeOf = [&](int column) {
     const auto found = std::lower_bound(function.columns.begin(), function.columns.end(), column);
     return found != function.columns.end() && *found == column

@@ -10,11 +10,6 @@ namespace {
 
 constexpr size_t MOST_PAIRS = 4'000'000;  // of one function
 
-void sortUnique(std::vector<int>& values) {
-  std::sort(values.begin(), values.end());
-  values.erase(std::unique(values.begin(), values.end()), values.end());
-}
-
 // Finds where a summand's second derivatives can differ from 0: columns that meet in a product or a function.
 class PairFinder {
  public:
@@ -25,8 +20,7 @@ class PairFinder {
     keys_.clear();
     for (int i = summand.firstNode; i < summand.endNode; ++i)
       if (!visit(i)) return false;
-    std::sort(keys_.begin(), keys_.end());
-    keys_.erase(std::unique(keys_.begin(), keys_.end()), keys_.end());
+    sortUnique(keys_);
     pairs.clear();
     for (const std::uint64_t key : keys_)
       pairs.push_back({static_cast<int>(key >> 32), static_cast<int>(key)});

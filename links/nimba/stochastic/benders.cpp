@@ -428,9 +428,8 @@ class Decomposition {
 }  // namespace
 
 bool canDecompose(const NBmodel& model) {
-  return model.data.columns > 0 && !model.nonlinear && model.data.quadratic.empty() && !isConic(model) &&
-         !isDiscrete(model.data) && model.data.stochastic.chanceSets.empty() &&
-         model.data.stochastic.stages > 1;
+  return model.data.columns > 0 && !isNonlinear(model) && !isConic(model) && !isDiscrete(model.data) &&
+         model.data.stochastic.chanceSets.empty() && model.data.stochastic.stages > 1;
 }
 
 int solveByBenders(NBmodel& model, Subproblems& subproblems, const std::vector<double>& start,

@@ -50,11 +50,9 @@ ChanceConstraints::ChanceConstraints(NBmodel& model, const ScenarioLayout& layou
 }
 
 RowKind ChanceConstraints::read(int row, int scenario) {
-  const CodeSpan& place = core_.code.rows[row];
   layout_.tree.takeOutcomes(scenario, outcomes_.data());
   reader_.setOutcomes(outcomes_);
-  const RowKind kind =
-      reader_.read({core_.code.words.data() + place.start, static_cast<size_t>(place.length)});
+  const RowKind kind = reader_.read(core_.code.at(core_.code.rows[row]));
   if (errorOf(kind)) throw CodeCopier::RowError{errorOf(kind)};
   return kind;
 }

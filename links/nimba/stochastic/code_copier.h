@@ -15,7 +15,7 @@ class CodeCopier {
   // `columnAt` gives the place of a column's copy.
   template <class ColumnAt>
   void copy(const CodeSpan& place, int scenario, ColumnAt columnAt) {
-    const std::span<const int> words(data_.code.words.data() + place.start, place.length);
+    const std::span<const int> words = data_.code.at(place);
     RowStep step;
     for (int position = 0; position < place.length;) {
       const int start = position;

@@ -114,7 +114,6 @@ class EquivalentWriter {
   void writeObjective() {
     TermReader reader(core_.code.numbers, core_.columns);
     const CodeSpan& place = core_.code.objective;
-    const std::span<const int> words(core_.code.words.data() + place.start, place.length);
     std::vector<double> outcomes(core_.stochastic.parameterStage.size()), costs(columns_.total());
     double constant = 0;
     bool linear = true;
@@ -122,7 +121,7 @@ class EquivalentWriter {
       tree_.takeOutcomes(s, outcomes.data());
       if (s == 0 || reader.metRandom) {
         reader.setOutcomes(outcomes);
-        const RowKind kind = reader.read(words);
+        const RowKind kind = reader.read(core_.code.at(place));
         if (errorOf(kind)) throw CodeCopier::RowError{errorOf(kind)};
         linear = kind == RowKind::Linear;
       }

@@ -30,7 +30,7 @@ ScenarioCheck::ScenarioCheck(NBmodel& model, const ScenarioTree& tree)
   TermReader reader(code.numbers, model.data.columns);
   const auto isRandom = [&](const CodeSpan& place) {
     reader.metRandom = false;
-    reader.read({code.words.data() + place.start, static_cast<size_t>(place.length)});
+    reader.read(code.at(place));
     return reader.metRandom;
   };
   for (int i = 0; i < model.data.rows; ++i)

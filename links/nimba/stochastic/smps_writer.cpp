@@ -43,7 +43,7 @@ class SmpsWriter {
     int code = NB_OK;
     const auto first = writeScenario(model_, layout_.tree, 0, code);
     if (code != NB_OK) return code;
-    if (first->nonlinear || !first->data.quadratic.empty()) return NB_ERR_NOT_LINEAR;
+    if (isNonlinear(*first)) return NB_ERR_NOT_LINEAR;
     writeMps(inOrder(first->data), fixed, MpsUse::Stochastic, core);
     writeTime(time);
     return writeScenarios(stoc);

@@ -13,19 +13,16 @@ RowContents contentsOfRows(const ModelData& data) {
   contents.parameters.resize(data.rows);
   RowStep step;
   for (int row = 0; row < data.rows; ++row) {
-    const CodeSpan& place = data.code.rows[row];
-    const std::span<const int> words(data.code.words.data() + place.start, place.length);
-    for (int position = 0; position < place.length && readStep(words, position, step);) {
+    const std::span<const int> words = data.code.at(data.code.rows[row]);
+    for (int position = 0; position < static_cast<int>(words.size()) && readStep(words, position, step);) {
       if (step.code == ScalarCode::PUSHVAR) contents.columns[row].push_back(step.operands[0]);
       if (step.code == ScalarCode::EP_POSD)
         for (size_t k = FIRST_ELEMENT; k < step.operands.size(); k += ELEMENT_WORDS)
           contents.columns[row].push_back(step.operands[k]);
       if (step.code == ScalarCode::PUSHRNDV) contents.parameters[row].push_back(step.operands[0]);
     }
-    for (std::vector<int>* members : {&contents.columns[row], &contents.parameters[row]}) {
-      std::sort(members->begin(), members->end());
-      members->erase(std::unique(members->begin(), members->end()), members->end());
-    }
+    sortUnique(contents.columns[row]);
+    sortUnique(contents.parameters[row]);
   }
   return contents;
 }

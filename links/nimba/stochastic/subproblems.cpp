@@ -28,7 +28,7 @@ ModelData writeSubproblem(NBmodel& model, const ScenarioLayout& layout) {
   int code = NB_OK;
   const std::unique_ptr<NBmodel> written = writeEquivalent(model, layout, code);
   if (code == NB_ERR_MEMORY) throw std::bad_alloc();
-  if (code != NB_OK || written->nonlinear || !written->data.quadratic.empty()) throw NotLinear();
+  if (code != NB_OK || isNonlinear(*written)) throw NotLinear();
   return std::move(written->data);
 }
 
@@ -243,8 +243,7 @@ void Subproblems::layOutComponents() {
       if (one.column < firstStageColumns_ && componentOfRow_[one.row] >= 0)
         columns[componentOfRow_[one.row]].push_back(one.column);
   for (std::vector<int>& own : columns) {
-    std::sort(own.begin(), own.end());
-    own.erase(std::unique(own.begin(), own.end()), own.end());
+    sortUnique(own);
     components_.column.push_back(-1);
     components_.column.insert(components_.column.end(), own.begin(), own.end());
     components_.start.push_back(static_cast<int>(components_.column.size()));
