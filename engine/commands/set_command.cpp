@@ -77,7 +77,7 @@ int askOption(KSTTYPE& ks) {
       return 0;
     }
     if (const int found = findOption(name)) return found;
-    setObjectText(ks, name.substr(0, name.find(' ')));  // a password may stand behind it
+    setObjectText(ks, name.substr(0, name.find_first_of(" =")));  // a password may stand behind it
     if (!askAgain(ks, msg::UnknownOption)) return 0;
   }
 }

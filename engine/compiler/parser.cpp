@@ -74,8 +74,8 @@ Outcome Parser::step() {
       if (memberExpected()) return MemberNameExpected;
       [[fallthrough]];
     default:
-      return parentheses > 0 && (in.atBlank() || in.follows(Token::EndCalc)) ? MissingRightParenthesis
-                                                                             : SyntaxError;
+      return parentheses > 0 && (in.atBlank() || in.follows(Token::End)) ? MissingRightParenthesis
+                                                                         : SyntaxError;
   }
   if (in.token == Token::Name && in.name.size() > sizeof(Name)) return NameTooLong;
   previousState = unit.state;

@@ -58,7 +58,7 @@ std::size_t passwordPlace(std::string line) {
   if (start != std::string::npos && line.compare(start, 4, "SET ") == 0)
     start = line.find_first_not_of(' ', start + 4);
   if (start == std::string::npos) return start;
-  const std::size_t end = std::min(line.find(' ', start), line.size());
+  const std::size_t end = std::min(line.find_first_of(" =", start), line.size());
   const std::string_view word(line.data() + start, end - start);
   for (std::string_view command : {"DBPWD", "HIDE"}) {
     if (word.starts_with(command)) return start + command.size();
