@@ -473,6 +473,19 @@ TEST(Conic, RootsOfSquaresAreDistances) {
   }
 }
 
+// Beside a fixed column, too: no other solver has to confirm it.
+TEST(Conic, DistancesThatCostLessThanTheyBringAreUnbounded) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(-INF, INF), y = model.column(-INF, INF), fixed = model.column(0, 0);
+  model.maximise(5 * x - sqrt(x * x + y * y));
+  model.row(fixed, 'E', 0);
+  EXPECT_EQ(optimise(model), NB_STATUS_UNBOUNDED);
+  int iterations = 0;
+  EXPECT_EQ(NBgetInfo(model.handle, NB_INFO_BARRIER_ITERATIONS, &iterations), 0);
+  EXPECT_GT(iterations, 0);
+}
+
 TEST(Conic, FarLimitsHideNothingAndHoldWhereTheyAreReached) {
   const Env env;
   for (const double limit : {1e11, 1e13, 1e20}) {

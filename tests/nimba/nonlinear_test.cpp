@@ -182,6 +182,16 @@ TEST(Nonlinear, QuadraticModelsWithoutAnEndAreUnbounded) {
     model.row(2 * x + 2 * y, 'G', -7);
     EXPECT_EQ(optimise(model), NB_STATUS_UNBOUNDED);
   }
+  for (const char type : {'C', 'I'}) {
+    Model model(env);
+    const Expr x = model.column(), y = model.column(0, INF, type), z = model.column(-INF, INF);
+    model.maximise(x + y);
+    model.row(pow(12 * z + 2, 2) + y, 'L', 1e6);
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    EXPECT_EQ(NBoptimizeQP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_UNBOUNDED) << type;
+  }
   for (const double none : {-INF, -NB_INFINITY, -2 * NB_INFINITY}) {
     Model model(env);
     const Expr x = model.column(none, 10), y = model.column(0, 0.1);
@@ -544,6 +554,12 @@ TEST(Nonlinear, EndlessIntegers) {
          m.row(1 / x, 'G', 1);
        },
        NB_STATUS_OPTIMAL, 1},
+      {"one of many optima of the relaxation",
+       [](Model& m, const Expr& x) {
+         m.minimise(0.5 * pow(7 * x + 10 * m.column() - 5, 2));
+         m.row(m.column(0, 0), 'E', 0);
+       },
+       NB_STATUS_OPTIMAL, 0},
       {"approaches 5", [](Model& m, const Expr& x) { m.maximise(5 * x / (x + 2)); }, NB_STATUS_LOCAL_OPTIMAL,
        5},
       {"without end",

@@ -321,6 +321,7 @@ class BigMWriter {
     for (const LinearTerm& term : row.terms) {
       if (term.column >= relations_.columns || relations_.isIntegral[term.column]) continue;
       const Interval rest = restOf(row, term), own = declared_[term.column];
+      if (own.isNumber()) continue;
       if (own.low <= rest.low && own.high >= rest.high) return term;
       if (isCurved && (own.low <= rest.low || own.high >= rest.high)) return term;
     }

@@ -373,7 +373,7 @@ class DecisionSearch {
     const auto small = searchQuadratic(model_, data_, relaxed_, brief, best_);
     if (watch_.shallStop() || (small && small->finished)) return small;
     const bool isTangled = small && data_.quadratic.size() > 2 * static_cast<size_t>(data_.columns);
-    if (!endless_ && !isTangled)
+    if (!isTangled)
       if (const auto found = solveByOuterApproximation(model_, data_, relaxed_, watch_, best_)) return found;
     return small ? searchQuadratic(model_, data_, relaxed_, watch_, best_) : std::nullopt;
   }
