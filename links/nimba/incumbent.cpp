@@ -30,19 +30,6 @@ bool hasPoint(const Solution& solution) {
                                       status == NB_STATUS_FEASIBLE);
 }
 
-// Whether a solution that is called optimal has the bound that proves it, within the gaps at which searches
-// end. A bound that is worse than the solution is as wrong as one that is far away.
-bool isProved(const NBmodel& model, const Solution& solution) {
-  if (solution.status != NB_STATUS_OPTIMAL || !solution.integer) return true;
-  double relative = 1e-4, absolute = 0;
-  for (const Parameter gap : {Parameter::MipRelativeGap, Parameter::GlobalOptimality})
-    relative = std::max(relative, realParameter(model, gap));
-  for (const Parameter gap : {Parameter::MipAbsoluteGap, Parameter::GlobalDelta})
-    absolute = std::max(absolute, realParameter(model, gap));
-  return std::abs(solution.objective - solution.bound) <=
-         absolute + relative * std::max(1.0, std::abs(solution.objective));
-}
-
 }  // namespace
 
 bool isBetter(const ModelData& data, const Solution& one, const Solution& other, double gap) {
@@ -74,6 +61,17 @@ bool keepsSets(const ModelData& data, const std::vector<double>& values) {
     if (std::adjacent_find(taken.begin(), taken.end()) != taken.end()) return false;
   }
   return true;
+}
+
+bool isProved(const NBmodel& model, const Solution& solution) {
+  if (solution.status != NB_STATUS_OPTIMAL || !solution.integer) return true;
+  double relative = 1e-4, absolute = 0;
+  for (const Parameter gap : {Parameter::MipRelativeGap, Parameter::GlobalOptimality})
+    relative = std::max(relative, realParameter(model, gap));
+  for (const Parameter gap : {Parameter::MipAbsoluteGap, Parameter::GlobalDelta})
+    absolute = std::max(absolute, realParameter(model, gap));
+  return std::abs(solution.objective - solution.bound) <=
+         absolute + relative * std::max(1.0, std::abs(solution.objective));
 }
 
 Incumbent::Incumbent(NBmodel& model, Use use) : model_(model), use_(use), isLinear_(!isNonlinear(model)) {

@@ -12,6 +12,10 @@ namespace karst::nimba {
 // point.
 bool isBetter(const ModelData& data, const Solution& one, const Solution& other, double gap = 0);
 
+// Whether a solution that is called optimal has the bound that proves it, within the gaps at which searches
+// end. A bound that is worse than the solution is as wrong as one that is far away.
+bool isProved(const NBmodel& model, const Solution& solution);
+
 // The best solution of a model so far. This class alone decides what a solution is: a point that satisfies
 // rows, limits and sets of the original model, with the objective that the model's formula gives there.
 class Incumbent {

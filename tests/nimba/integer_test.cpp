@@ -298,6 +298,26 @@ TEST(Integer, PartsThatNothingJoinsAreSolvedAlone) {
   }
 }
 
+// The constant of the square counts in the whole only, whose objective is far smaller than the components'.
+TEST(Integer, ComponentsAreProvedAsCloselyAsTheWhole) {
+  const Env env;
+  Model model(env);
+  const Expr e = model.column(0, INF, 'I'), f = model.column(), c = model.column(), d = model.column(),
+             a = model.column(), b = model.column(0, INF, 'I');
+  model.minimise(pow(c - 12.5, 2) + 4 * d - a - e * f + e);
+  model.row(a * a + b * b, 'L', 9);
+  model.row(a - b, 'L', 1);
+  model.row(c + d, 'G', 8);
+  model.row(e + f, 'L', 4);
+  ASSERT_EQ(model.load(), 0);
+  constexpr int globalLook = 6420;
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, globalLook, 1), 0);
+  int status = 0;
+  EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
+  EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), -2 - std::sqrt(5), 1e-5);
+}
+
 // Problems whose optimum the MIP solver's preprocessing cuts off, or whose cut generation doesn't terminate.
 TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
   const Env env;

@@ -164,7 +164,7 @@ bool join(NBmodel& model, const std::vector<Component>& components, Solution& so
     const Solution& part = one.model->solution;
     if (part.primal.empty()) return false;
     for (size_t j = 0; j < one.columns.size(); ++j) solution.primal[one.columns[j]] = part.primal[j];
-    solution.bound += part.bound;
+    solution.bound += part.bound - one.model->data.constant;
     solution.nodes += part.nodes;
     solution.simplexIterations += part.simplexIterations;
     solution.nonlinearIterations += part.nonlinearIterations;
@@ -200,6 +200,7 @@ std::optional<int> solveByComponents(NBmodel& model, RunWatch& watch,
 
   // In rounds, so that each component has a solution soon: then there is one for the whole model.
   Solution best;
+  bool hasWholeObjective = false;  // each component has the others' objectives as its constant
   for (double work = 0.5; !watch.isOver(); work *= 4) {
     bool isOver = true;
     for (Component& one : components) {
@@ -225,7 +226,17 @@ std::optional<int> solveByComponents(NBmodel& model, RunWatch& watch,
     }
     if (join(model, components, best)) {
       model.solution = best;
-      if (isOver) return NB_OK;
+      if (isOver && (hasWholeObjective || isProved(model, best))) return NB_OK;
+      // Gaps relative to each component's own objective are too large for the whole where these cancel out.
+      if (isOver)
+        for (Component& one : components) {
+          Solution& part = one.model->solution;
+          const double others = one.model->data.constant = best.objective - part.objective;
+          part.objective += others;
+          part.bound += others;
+          one.isSolved = false;
+        }
+      hasWholeObjective = isOver;
       showSolution(model, watch, best.primal);
     }
   }
