@@ -11,7 +11,7 @@
 #include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"
 
 namespace karst::nimba {

@@ -250,7 +250,7 @@ int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* 
   if (solution.reducedCost.empty() && model->data.columns > 0) {
     RunWatch watch(*model, 0);
     const Progress solved = model->progress;
-    const int code = !isNonlinear(*model)             ? priceInteger(*model, watch, solution)
+    const int code = !isNonlinear(*model)             ? computeFixedDuals(*model, watch, solution)
                      : computeDuals(*model, solution) ? int{NB_OK}
                                                       : int{NB_ERR_NO_SOLUTION};
     model->progress = solved;

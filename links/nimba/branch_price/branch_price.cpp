@@ -12,8 +12,8 @@
 #include "links/nimba/integer/search_race.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/rows/terms_by_row.h"
-#include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
 
@@ -63,7 +63,7 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& partitions, RunW
   if (!split) return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
 
   const PriceSearchResult result =
-      searchLibrary().branchAndPrice(model, data, *split, relaxed, hurdleOf(model), watch);
+      searchLibrary().branchAndPrice(model, data, *split, relaxed, userCutoff(model), watch);
   using End = PriceSearchResult::End;
   if (!result.best.empty()) {
     solution.primal.assign(result.best.begin(), result.best.begin() + model.data.columns);

@@ -15,7 +15,7 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/parallel.h"
 
 namespace karst::nimba {

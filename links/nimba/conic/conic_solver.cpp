@@ -112,7 +112,7 @@ class ConicSearch {
         best_(best),
         tolerance_(realParameter(model, Parameter::IntegerTolerance)),
         limit_(model, watch, BETTER),
-        cutoff_(hurdleOf(model)),
+        cutoff_(userCutoff(model)),
         pseudocosts_(2 * data_.columns + 2) {}
 
   int run() {

@@ -5,8 +5,8 @@
 
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/relations/bound_propagation.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/rows/matrix.h"
-#include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {
 namespace {
@@ -18,7 +18,8 @@ bool hasFiniteBounds(const ModelData& data, int column) {
 }
 
 // The column is 0 unless one of the binaries, of which at most one is 1, is 1. Its bounds are finite.
-void switchBy(const ModelData& data, Extension& extension, int column, const std::vector<int>& binaries) {
+void boundByBinaries(const ModelData& data, Extension& extension, int column,
+                     const std::vector<int>& binaries) {
   for (const bool upper : {true, false}) {
     const double bound = upper ? data.upper[column] : data.lower[column];
     if (upper ? bound <= 0 : bound >= 0) continue;
@@ -29,10 +30,10 @@ void switchBy(const ModelData& data, Extension& extension, int column, const std
 }
 
 // A binary column that is 1 whenever the column differs from 0.
-int switchOf(const ModelData& data, Extension& extension, int column) {
+int indicatorOf(const ModelData& data, Extension& extension, int column) {
   if (isBinary(data, column)) return column;
   const int on = extension.addBinary();
-  switchBy(data, extension, column, {on});
+  boundByBinaries(data, extension, column, {on});
   return on;
 }
 
@@ -74,7 +75,7 @@ void writeCardinality(ModelData& data, Extension& extension, const SpecialSet& s
   double most = set.cardinality;
   for (const int column : set.columns) {
     if (hasFiniteBounds(data, column)) {
-      nonzero.push_back({switchOf(data, extension, column), 1});
+      nonzero.push_back({indicatorOf(data, extension, column), 1});
       continue;
     }
     const int off = extension.addBinary();
@@ -102,7 +103,7 @@ void writeOrderedSet(const ModelData& data, Extension& extension, const SpecialS
   const int members = static_cast<int>(set.columns.size()), width = set.type;
   std::vector<LinearTerm> chosen;
   if (width == 1) {
-    for (const int column : set.columns) chosen.push_back({switchOf(data, extension, column), 1});
+    for (const int column : set.columns) chosen.push_back({indicatorOf(data, extension, column), 1});
   } else {
     std::vector<std::vector<int>> covers(members);
     for (int first = 0; first + width <= members; ++first) {
@@ -110,7 +111,7 @@ void writeOrderedSet(const ModelData& data, Extension& extension, const SpecialS
       chosen.push_back({window, 1});
       for (int i = first; i < first + width; ++i) covers[i].push_back(window);
     }
-    for (int i = 0; i < members; ++i) switchBy(data, extension, set.columns[i], covers[i]);
+    for (int i = 0; i < members; ++i) boundByBinaries(data, extension, set.columns[i], covers[i]);
   }
   extension.addRow('L', 1, std::move(chosen));
 }
@@ -139,7 +140,7 @@ bool writeAllDifferent(const ModelData& data, Extension& extension, const AllDif
 }
 
 // A binary column that is 1 only where an integer column is above (`sign` 1) or below (-1) a value.
-int switchBeyond(ModelData& data, Extension& extension, int column, double value, int sign) {
+int indicatorBeyond(ModelData& data, Extension& extension, int column, double value, int sign) {
   const double bound = sign > 0 ? data.lower[column] : data.upper[column];
   const double reach = sign * (value - bound) + 1;  // from the other end to the next value beyond
   const int beyond = extension.addBinary();
@@ -171,7 +172,7 @@ void excludeSolution(const NBmodel& model, ModelData& data, Extension& extension
     }
     for (const int sign : {-1, 1})
       if (sign > 0 ? value < data.upper[j] : value > data.lower[j])
-        differences.push_back({switchBeyond(data, extension, j, value, sign), 1});
+        differences.push_back({indicatorBeyond(data, extension, j, value, sign), 1});
   }
   extension.addRow('G', least, std::move(differences));
 }

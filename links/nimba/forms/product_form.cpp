@@ -62,7 +62,7 @@ class ProductWriter {
     bool isShareOfFirst = false, isShareOfSecond = false;
   };
 
-  bool isSwitch(int column) const {
+  bool isZeroOne(int column) const {
     return column >= columns_ ||
            (data_.columnType[column] != 'C' && region_.lower[column] >= 0 && region_.upper[column] <= 1);
   }
@@ -92,7 +92,7 @@ class ProductWriter {
       const double side = data_.rhs[i];
       isChoice_[i] = !isCurved[i] && data_.rowType[i] != 'G' && side > 0 && !rows_[i].empty() &&
                      std::all_of(rows_[i].begin(), rows_[i].end(), [&](const LinearTerm& term) {
-                       return term.coefficient == side && isSwitch(term.column);
+                       return term.coefficient == side && isZeroOne(term.column);
                      });
       if (isChoice_[i])
         for (const LinearTerm& term : rows_[i]) choices_[term.column].push_back(i);
@@ -113,7 +113,7 @@ class ProductWriter {
   }
 
   Product& productOf(int a, int b) {
-    if (!isSwitch(a)) std::swap(a, b);
+    if (!isZeroOne(a)) std::swap(a, b);
     const auto [place, isNew] = products_.try_emplace(keyOf(a, b));
     Product& product = place->second;
     if (isNew) {
@@ -174,7 +174,7 @@ class ProductWriter {
   }
 
   void replace(const QuadraticTerm& term) {
-    if (!isSwitch(term.column1) && !isSwitch(term.column2)) return replaceByDigits(term);
+    if (!isZeroOne(term.column1) && !isZeroOne(term.column2)) return replaceByDigits(term);
     if (term.column1 == term.column2) return addTo(term.row, {term.column1, term.coefficient / 2});
     if (excludeEachOther(term.column1, term.column2)) return;
     Product& product = productOf(term.column1, term.column2);
@@ -212,7 +212,7 @@ class ProductWriter {
     for (const LinearTerm& term : rows_[row]) {
       if (!isLimited(term.column)) return {};
       for (const int partner : partners_[term.column])
-        if (isSwitch(partner) && ++known_[partner] == 1) factors.push_back(partner);
+        if (isZeroOne(partner) && ++known_[partner] == 1) factors.push_back(partner);
     }
     std::erase_if(factors, [&](int factor) {
       const size_t there = std::exchange(known_[factor], 0);

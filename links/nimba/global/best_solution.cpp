@@ -7,7 +7,7 @@
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 
 namespace karst::nimba {
 BestSolution::BestSolution(NBmodel& model, const ModelData& data, const Relations& form)

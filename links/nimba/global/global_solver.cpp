@@ -5,13 +5,13 @@
 
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/global/spatial_search.h"
-#include "links/nimba/integer/tried_decisions.h"
+#include "links/nimba/integer/integer_enumeration.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
 

@@ -190,7 +190,8 @@ std::optional<int> solveByComponents(NBmodel& model, RunWatch& watch,
   // Small linear and convex problems are solved sooner than divided, and so are those solved by tangents.
   const bool isLinear = !isNonlinear(model);
   if (((model.nonlinear || isSmall(model)) && (isLinear || isConvex(model))) || !model.excluded.empty() ||
-      !data.cones.empty() || !data.matrices.empty() || !isInfinite(hurdleOf(model)) || hasLimitOfSteps(model))
+      !data.cones.empty() || !data.matrices.empty() || !isInfinite(userCutoff(model)) ||
+      hasLimitOfSteps(model))
     return {};
   int count = 0;
   const std::vector<int> component = componentsOf(model, count);

@@ -13,7 +13,7 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/orders/schedule_search.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
 
@@ -119,7 +119,7 @@ class Search {
     std::vector<ModelData> parts(1);
     if (!writeOutDiscrete(model_, parts[0])) return NB_ERR_MEMORY;
     writeOutSets(parts[0]);
-    cutoff_ = hurdleOf(model_);
+    cutoff_ = userCutoff(model_);
     if (Solution known; solveFromStart(model_, parts[0], watch_, known))
       if (const double value = valueOf(parts[0], known.primal); value < cutoff_) {
         best_ = std::move(known.primal);
@@ -336,7 +336,7 @@ class Search {
 
 }  // namespace
 
-double hurdleOf(const NBmodel& model) {
+double userCutoff(const NBmodel& model) {
   if (intParameter(model, Parameter::UseMipHurdle) == 0) return NB_INFINITY;
   return model.data.sense * (realParameter(model, Parameter::MipHurdle) - model.data.constant);
 }
@@ -373,7 +373,7 @@ void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values) {
   showIncumbent(model, watch, std::move(solution));
 }
 
-int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+int computeFixedDuals(NBmodel& model, RunWatch& watch, Solution& solution) {
   Solution priced;
   std::vector<unsigned char> basis;
   const ModelData fixed = fixIntegers(model.data, solution.primal);

@@ -9,10 +9,10 @@ namespace karst::nimba {
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 
 // The user's cutoff, in terms of minimising and without the constant; infinite when there is none.
-double hurdleOf(const NBmodel& model);
+double userCutoff(const NBmodel& model);
 
 // Duals and reduced costs of the LP that remains with all integer decisions fixed.
-int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution);
+int computeFixedDuals(NBmodel& model, RunWatch& watch, Solution& solution);
 
 // Reports an incumbent to the host, and keeps it in case the search crashes. Values behind the model's own
 // columns don't count.

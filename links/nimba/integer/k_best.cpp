@@ -10,7 +10,7 @@
 #include "links/nimba/branch_price/knapsack.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 
 namespace karst::nimba {
 namespace {

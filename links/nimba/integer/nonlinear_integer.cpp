@@ -11,7 +11,7 @@
 
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
-#include "links/nimba/integer/tried_decisions.h"
+#include "links/nimba/integer/integer_enumeration.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/nonlinear/interior_point.h"
 #include "links/nimba/nonlinear/local_solver.h"
@@ -23,7 +23,7 @@
 #include "links/nimba/quadratic/quadratic_search.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/evaluation.h"
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"
 
 namespace karst::nimba {

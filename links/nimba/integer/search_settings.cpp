@@ -9,7 +9,7 @@
 #include <charconv>
 
 #include "links/nimba/parameters.h"
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 
 namespace karst::nimba {
 namespace {

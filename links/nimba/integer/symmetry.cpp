@@ -12,8 +12,8 @@
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/groups.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/rows/terms_by_row.h"
-#include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {
 namespace {

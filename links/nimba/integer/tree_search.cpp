@@ -19,7 +19,7 @@
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
 

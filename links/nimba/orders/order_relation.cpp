@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 
 namespace karst::nimba {
 

@@ -7,8 +7,8 @@
 
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/orders/order_relation.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/rows/terms_by_row.h"
-#include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {
 namespace {

@@ -13,7 +13,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/active_set.h"
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/parallel.h"
 
 namespace karst::nimba {
@@ -248,7 +248,7 @@ class QuadraticSearch {
   // Diving: goes on with the better half of each node, and leaves the other for later.
   void descend(ActiveSet node, Visit& visit) {
     while (goesOn(visit)) {
-      const int column = columnToDecide(node);
+      const int column = branchingColumn(node);
       if (column < 0) return take(node, visit);
       ActiveSet other = splitAt(column, node);
       const bool isOpen = holdsBetter(node, visit), isOtherOpen = holdsBetter(other, visit);
@@ -300,7 +300,7 @@ class QuadraticSearch {
       ActiveSet one = std::move(open.back());
       open.pop_back();
       if (one.value() >= limit(visit)) continue;
-      const int column = columnToDecide(one);
+      const int column = branchingColumn(one);
       if (column < 0) {
         take(one, visit);
         continue;
@@ -327,7 +327,7 @@ class QuadraticSearch {
 
   // The integer column to branch on, by the largest estimated degradation of the objective, in place of
   // pseudocosts; -1 when all are integral.
-  int columnToDecide(const ActiveSet& optimum) const {
+  int branchingColumn(const ActiveSet& optimum) const {
     int chosen = -1;
     double most = -1;
     for (int j = 0; j < data_.columns; ++j) {

@@ -1,4 +1,4 @@
-#include "links/nimba/integer/tried_decisions.h"
+#include "links/nimba/integer/integer_enumeration.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/rows/integer_rows.h"
 
 #include <cmath>
 #include <numeric>
