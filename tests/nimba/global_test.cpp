@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/global/patience.h"
+#include "links/nimba/global/stall_limit.h"
 #include "links/nimba/relations/univariate_function.h"
 #include "numerics/functions.h"
 #include "tests/nimba/test_model.h"

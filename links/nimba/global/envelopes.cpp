@@ -151,7 +151,7 @@ void addEnvelope(const Relations& form, const Relation& relation, const Box& box
           std::isfinite(x.high - x.low) ? (x.low + x.high) / 2 : std::max(x.low, std::min(0.0, x.high));
       for (const int side : {1, -1}) {
         if (const std::optional<Line> line = function.support(side, x, middle)) envelope.addLine(side, *line);
-        if (!function.hugs(side, x) || x.high - x.low <= 1e-9 * std::abs(middle)) continue;
+        if (!function.supportVaries(side, x) || x.high - x.low <= 1e-9 * std::abs(middle)) continue;
         for (const double place : {x.low, x.high})
           if (std::isfinite(place))
             if (const std::optional<Line> line = function.support(side, x, place))
@@ -196,7 +196,8 @@ void addTangent(const Relations& form, const Relation& relation, const Box& box,
   const double at = std::clamp(point[relation.first], x.low, x.high), value = point[relation.result];
   const double there = function.value(at);
   const int side = value < there ? 1 : -1;
-  if (std::abs(value - there) <= 1e-7 * std::max(1.0, std::abs(there)) || !function.hugs(side, x)) return;
+  if (std::abs(value - there) <= 1e-7 * std::max(1.0, std::abs(there)) || !function.supportVaries(side, x))
+    return;
   const std::optional<Line> line = function.support(side, x, at);
   if (!line) return;
   const double cutOff = side * (line->slope * at + line->offset - value);

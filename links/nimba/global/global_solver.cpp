@@ -31,7 +31,7 @@ void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
 }
 
 // Whether the objective is unbounded from a feasible point on.
-bool isEndless(NBmodel& model, const Solution& solution) {
+bool isUnbounded(NBmodel& model, const Solution& solution) {
   ModelData region = model.data;
   keepDefined(model, region);  // there are poles at the edge of it
   return improvesAtHugeValues(model, region, solution) || improvesAtPole(model, region, solution);
@@ -39,7 +39,7 @@ bool isEndless(NBmodel& model, const Solution& solution) {
 
 int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatch& watch, Solution& solution,
            double patience) {
-  BestSolution best(model, data, form);
+  GlobalIncumbent best(model, data, form);
   model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
   model.progress.bound = -model.progress.best;
   // An incumbent saves many nodes; if finding one takes long, LocalSearchHeuristic goes on during the search.
@@ -47,7 +47,7 @@ int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatc
   const std::vector<double> start = startingPoint(data);
   const bool startsAtOptimum = patience < NB_INFINITY && best.offer(start);
   if (!startsAtOptimum && (best.searchFrom(model, brief, start, Effort::Full) == NB_STATUS_UNBOUNDED ||
-                           (std::isfinite(best.objective()) && isEndless(model, best.solution())))) {
+                           (std::isfinite(best.objective()) && isUnbounded(model, best.solution())))) {
     solution.status = NB_STATUS_UNBOUNDED;
     return watch.reason();
   }
@@ -70,7 +70,7 @@ int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatc
                                              : NB_STATUS_LOCAL_OPTIMAL)
                           : (result.finished ? NB_STATUS_INFEASIBLE : NB_STATUS_UNKNOWN);
   if (found && ((best.objective() < -BEYOND_ALL_VALUES && mayBeUnbounded(model, data)) ||
-                (!result.finished && isEndless(model, solution))))
+                (!result.finished && isUnbounded(model, solution))))
     solution.status = NB_STATUS_UNBOUNDED;
   const double bound = model.data.sense * result.bound + model.data.constant;
   solution.bound = !std::isfinite(bound)  ? -model.data.sense * NB_INFINITY

@@ -12,8 +12,8 @@
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/global/branching.h"
 #include "links/nimba/global/growth_bounds.h"
+#include "links/nimba/global/local_search_heuristic.h"
 #include "links/nimba/global/relaxation.h"
-#include "links/nimba/global/solution_scout.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
@@ -45,7 +45,7 @@ struct Node {
 // on how long each takes.
 struct Worker {
   Worker(const NBmodel& host, NBcallback askToStop, void* search, const Relations& form,
-         const BestSolution& best)
+         const GlobalIncumbent& best)
       : model(host), watch(model, 0), best(best), relaxation(form, watch), tightener(form) {
     model.callback = askToStop;
     model.callbackData = search;
@@ -54,7 +54,7 @@ struct Worker {
   }
   NBmodel model;
   RunWatch watch;
-  BestSolution best;
+  GlobalIncumbent best;
   Relaxation relaxation;
   BoundPropagator tightener;
   bool mayProbe = true;
@@ -66,7 +66,7 @@ struct Worker {
 
 class SpatialSearch {
  public:
-  SpatialSearch(NBmodel& model, const ModelData& data, const Relations& form, BestSolution& best,
+  SpatialSearch(NBmodel& model, const ModelData& data, const Relations& form, GlobalIncumbent& best,
                 RunWatch& watch, StallLimit patience)
       : model_(model),
         form_(form),
@@ -84,7 +84,7 @@ class SpatialSearch {
 
  private:
   // Only what is better than this counts.
-  double cutoff(const BestSolution& best) const {
+  double cutoff(const GlobalIncumbent& best) const {
     const double objective = best.objective();
     if (!std::isfinite(objective)) return objective;
     if (hasOpenEnd_ && objective < -BEYOND_ALL_VALUES) return -UNLIMITED;  // the problem is unbounded
@@ -114,7 +114,7 @@ class SpatialSearch {
 
   NBmodel& model_;
   const Relations& form_;
-  BestSolution& best_;
+  GlobalIncumbent& best_;
   RunWatch& watch_;
   StallLimit patience_;
   LocalSearchHeuristic scout_;
@@ -368,7 +368,7 @@ SpatialResult SpatialSearch::run() {
 }  // namespace
 
 SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const Relations& form,
-                              BestSolution& best, RunWatch& watch, StallLimit patience) {
+                              GlobalIncumbent& best, RunWatch& watch, StallLimit patience) {
   return SpatialSearch(model, data, form, best, watch, patience).run();
 }
 

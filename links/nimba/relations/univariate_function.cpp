@@ -279,7 +279,7 @@ std::optional<Line> UnivariateFunction::support(int side, const Interval& x, dou
   return Line{side * slope, side * offset};
 }
 
-bool UnivariateFunction::hugs(int side, const Interval& x) const {
+bool UnivariateFunction::supportVaries(int side, const Interval& x) const {
   const Pieces pieces = this->pieces(side, x);
   for (int i = 0; i < pieces.count; ++i)
     if (pieces.of[i].convex) return true;

@@ -68,7 +68,7 @@ class UnivariateFunction {
   // the ends of `x`. Nothing where there is none.
   std::optional<Line> support(int side, const Interval& x, double at) const;
   // Whether the tightest estimator depends on the place.
-  bool hugs(int side, const Interval& x) const;
+  bool supportVaries(int side, const Interval& x) const;
 
  private:
   enum Kind : char { Power, Exponential, Logarithm, Size, Sine, Table, Sum };

@@ -128,8 +128,8 @@ Interval UnivariateFunction::sumRange(const Interval& x) const {
   Interval apart = parameter_ * x;
   for (const Part& part : *parts_)
     apart = apart + part.factor * part.curve.range(moved(part.scale, part.shift, x));
-  const bool isEndless = !std::isfinite(x.high - x.low);
-  if (isEndless && !std::isfinite(settled_)) return apart;
+  const bool isUnbounded = !std::isfinite(x.high - x.low);
+  if (isUnbounded && !std::isfinite(settled_)) return apart;
   const Interval inner = {std::isfinite(x.low) ? x.low : std::min(-settled_, x.high),
                           std::isfinite(x.high) ? x.high : std::max(settled_, x.low)};
   const Pieces up = pieces(1, inner);

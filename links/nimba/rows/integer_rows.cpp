@@ -83,7 +83,7 @@ class WholeSolutions {
 // where nothing does.
 bool haveIntegerSolution(const ModelData& data, const std::vector<int>& inWhole) {
   constexpr int mostColumns = 200;
-  bool isEndless = false;
+  bool isUnbounded = false;
   int columns = 0;
   std::vector<WholeTerms> equations(data.rows);
   std::vector<double> rhs = data.rhs;
@@ -100,9 +100,9 @@ bool haveIntegerSolution(const ModelData& data, const std::vector<int>& inWhole)
       occurs = !isFixed;
     }
     columns += occurs;
-    isEndless |= occurs && (isInfinite(data.lower[j]) || isInfinite(data.upper[j]));
+    isUnbounded |= occurs && (isInfinite(data.lower[j]) || isInfinite(data.upper[j]));
   }
-  if (!isEndless || columns > mostColumns) return true;
+  if (!isUnbounded || columns > mostColumns) return true;
   WholeSolutions solutions(columns);
   for (int i = 0; i < data.rows; ++i)
     if (!equations[i].empty() && std::abs(rhs[i]) < LARGEST &&

@@ -1,4 +1,4 @@
-#include "links/nimba/global/best_solution.h"
+#include "links/nimba/global/global_incumbent.h"
 
 #include <algorithm>
 #include <cmath>
@@ -10,7 +10,7 @@
 #include "links/nimba/rows/integer_rows.h"
 
 namespace karst::nimba {
-BestSolution::BestSolution(NBmodel& model, const ModelData& data, const Relations& form)
+GlobalIncumbent::GlobalIncumbent(NBmodel& model, const ModelData& data, const Relations& form)
     : data_(data),
       form_(form),
       evaluation_(model, data),
@@ -19,13 +19,13 @@ BestSolution::BestSolution(NBmodel& model, const ModelData& data, const Relation
       objective_(std::numeric_limits<double>::infinity()) {}
 
 // At huge values a large violation may be small relative to them, so the relative tolerance is stricter.
-bool BestSolution::isFeasible(const Solution& found) const {
+bool GlobalIncumbent::isFeasible(const Solution& found) const {
   return found.infeasibility <= tolerance_ || found.relativeInfeasibility <= 1e-5 * tolerance_;
 }
 
 // Recomputes columns that an equation determines from integer columns alone: with a rounding error, 1/X might
 // have a value where it has none. True if that changes anything.
-bool BestSolution::settleColumns(std::vector<double>& values) const {
+bool GlobalIncumbent::settleColumns(std::vector<double>& values) const {
   bool changed = false;
   for (const BoundedRow& row : form_.rows) {
     if (row.settled < 0) continue;
@@ -38,7 +38,7 @@ bool BestSolution::settleColumns(std::vector<double>& values) const {
 
 // Whether a value lies below an integer and is only rounded up to it by tolerance, so that the function is
 // really one step lower.
-bool BestSolution::isBeforeJump(std::vector<double> values) const {
+bool GlobalIncumbent::isBeforeJump(std::vector<double> values) const {
   const auto jumps = [](const Relation& relation) { return relation.kind == Relation::Integral; };
   if (std::none_of(form_.relations.begin(), form_.relations.end(), jumps)) return false;
   completeValues(form_, values);
@@ -49,7 +49,7 @@ bool BestSolution::isBeforeJump(std::vector<double> values) const {
   });
 }
 
-bool BestSolution::keep(Solution found) {
+bool GlobalIncumbent::keep(Solution found) {
   if (!isFeasible(found) || isBeforeJump(found.primal)) return false;
   if (Solution settled = found; settleColumns(settled.primal)) {
     if (!describeValues(data_, evaluation_, settled) || !isFeasible(settled)) return false;
@@ -63,7 +63,7 @@ bool BestSolution::keep(Solution found) {
   return true;
 }
 
-bool BestSolution::offer(std::vector<double> values) {
+bool GlobalIncumbent::offer(std::vector<double> values) {
   values.resize(data_.columns);
   for (int j = 0; j < data_.columns; ++j) values[j] = std::clamp(values[j], data_.lower[j], data_.upper[j]);
   roundIntegers(data_, values);
@@ -79,15 +79,15 @@ bool BestSolution::offer(std::vector<double> values) {
   return (isOther && take(std::move(read))) || isTaken;
 }
 
-void BestSolution::join(const BestSolution& other) {
+void GlobalIncumbent::join(const GlobalIncumbent& other) {
   if (!(other.objective_ < objective_)) return;
   objective_ = other.objective_;
   best_ = other.best_;
   isNews_ = true;
 }
 
-int BestSolution::searchFrom(NBmodel& model, RunWatch& watch, const std::vector<double>& point,
-                             Effort effort) {
+int GlobalIncumbent::searchFrom(NBmodel& model, RunWatch& watch, const std::vector<double>& point,
+                                Effort effort) {
   if (!continuous_) return offer(point) ? NB_STATUS_FEASIBLE : NB_STATUS_UNKNOWN;
   ModelData region = data_;
   region.start.assign(point.begin(), point.begin() + data_.columns);
@@ -105,7 +105,7 @@ int BestSolution::searchFrom(NBmodel& model, RunWatch& watch, const std::vector<
   return status;
 }
 
-bool BestSolution::takeNews(Solution& solution) {
+bool GlobalIncumbent::takeNews(Solution& solution) {
   if (!isNews_) return false;
   isNews_ = false;
   solution = best_;

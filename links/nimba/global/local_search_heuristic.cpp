@@ -1,4 +1,4 @@
-#include "links/nimba/global/solution_scout.h"
+#include "links/nimba/global/local_search_heuristic.h"
 
 #include <cmath>
 
@@ -17,7 +17,7 @@ constexpr double FIRST_SHARE = 0.5, LATER_SHARE = 0.25;  // of the work
 
 }  // namespace
 
-LocalSearchHeuristic::LocalSearchHeuristic(const NBmodel& model, const ModelData& data, BestSolution& best)
+LocalSearchHeuristic::LocalSearchHeuristic(const NBmodel& model, const ModelData& data, GlobalIncumbent& best)
     : data_(data),
       best_(best),
       // Random integer assignments are rarely feasible.

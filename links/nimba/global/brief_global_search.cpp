@@ -1,4 +1,4 @@
-#include "links/nimba/global/second_look.h"
+#include "links/nimba/global/brief_global_search.h"
 
 #include <algorithm>
 #include <cmath>

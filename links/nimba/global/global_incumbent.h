@@ -7,11 +7,11 @@
 namespace karst::nimba {
 
 // The incumbent of a global search, and local searches from promising points that improve it.
-class BestSolution {
+class GlobalIncumbent {
  public:
   // `data` is the problem to solve, `form` its factorable reformulation; solutions have the columns of
   // `data`.
-  BestSolution(NBmodel& model, const ModelData& data, const Relations& form);
+  GlobalIncumbent(NBmodel& model, const ModelData& data, const Relations& form);
 
   // In terms of minimising, without the model's constant; infinite while there is no solution.
   double objective() const { return objective_; }
@@ -19,7 +19,7 @@ class BestSolution {
   // Takes the point as it is, if it is feasible and better.
   bool offer(std::vector<double> values);
   // Takes what another search has found, if it is better.
-  void join(const BestSolution& other);
+  void join(const GlobalIncumbent& other);
   // Runs the local solver from the point, with the integer columns rounded and fixed. Gives its status.
   int searchFrom(NBmodel& model, RunWatch& watch, const std::vector<double>& point,
                  Effort effort = Effort::Quick);

@@ -2,7 +2,7 @@
 
 #include <deque>
 
-#include "links/nimba/global/best_solution.h"
+#include "links/nimba/global/global_incumbent.h"
 
 namespace karst::nimba {
 
@@ -10,7 +10,7 @@ namespace karst::nimba {
 // bounds (multistart) and from relaxation solutions that the search suggests.
 class LocalSearchHeuristic {
  public:
-  LocalSearchHeuristic(const NBmodel& model, const ModelData& data, BestSolution& best);
+  LocalSearchHeuristic(const NBmodel& model, const ModelData& data, GlobalIncumbent& best);
 
   void suggest(const std::vector<double>& point);
   // Runs the next local search, unless the heuristic has used up its share of the work.
@@ -20,7 +20,7 @@ class LocalSearchHeuristic {
   std::vector<double> nextPoint();
 
   const ModelData& data_;
-  BestSolution& best_;
+  GlobalIncumbent& best_;
   const int starts_;       // from points of its own
   bool hasBegun_ = false;  // at the model's own start point
   int started_ = 0;
