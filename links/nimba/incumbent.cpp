@@ -8,8 +8,8 @@
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/forms/idle_columns.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
-#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"
@@ -180,7 +180,7 @@ int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
   const IdleColumns idle(model);
   int result = search(false);
   Solution& solution = model.solution;
-  goWhereRowsTouch(model, solution);
+  moveToTangentPoint(model, solution);
   if (!hasPoint(solution)) return result;
   Incumbent incumbent(model);
   // Offers the solution's point. True if its objective is the one that the solver reported.

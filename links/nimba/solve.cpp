@@ -20,8 +20,8 @@
 #include "links/nimba/integer/search_turns.h"
 #include "links/nimba/integer/tabu_search.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/nonlinear/local_solver.h"
-#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/outside_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/duals.h"
@@ -308,11 +308,11 @@ class Driver {
   // Solves one form as it is.
   int solve(NBmodel& model) {
     RunWatch watch(model, whole_);
-    const bool isCurved = isNonlinear(model);
+    const bool hasFunctions = isNonlinear(model);
     int result;
     if (goal_ == Goal::Integer) {
       result = solveParts(model, watch, solveDecisions);
-    } else if (isCurved) {
+    } else if (hasFunctions) {
       result = goal_ == Goal::Global ? solveGlobalParts(model, watch) : searchCurved(model, watch);
     } else if (goal_ == Goal::Global && isDiscrete(model.data)) {
       result = solveMip(model, watch, model.solution);

@@ -253,15 +253,15 @@ TEST(Integer, InfeasibleAndUnbounded) {
 // Independent components take as long together as one after the other.
 TEST(Integer, PartsThatNothingJoinsAreSolvedAlone) {
   const Env env;
-  const auto addWeek = [](Model& model, int week, bool isCurved) {
+  const auto addWeek = [](Model& model, int week, bool isNonlinear) {
     std::mt19937 random(week);
-    const int orders = isCurved ? 3 : 40, resources = isCurved ? 1 : 4;
+    const int orders = isNonlinear ? 3 : 40, resources = isNonlinear ? 1 : 4;
     Expr value = 0.0;
     std::vector<Expr> used(resources, Expr(0.0));
     for (int i = 0; i < orders; ++i) {
       const Expr take = model.column(0, 1, 'B');
       const double worth = 10 + random() % 67;
-      if (isCurved) {
+      if (isNonlinear) {
         const Expr amount = model.column(0, 10, 'I');
         model.row(amount - 10 * take, 'L', 0);
         value = value + worth * amount / (amount + double(3 + random() % 7)) - 5 * take;
@@ -271,19 +271,19 @@ TEST(Integer, PartsThatNothingJoinsAreSolvedAlone) {
         for (Expr& one : used) one = one + double(5 + random() % 41) * take;
       }
     }
-    for (const Expr& one : used) model.row(one, 'L', isCurved ? 12 : 300);
+    for (const Expr& one : used) model.row(one, 'L', isNonlinear ? 12 : 300);
     return value;
   };
   constexpr int weeks = 7;
-  for (const bool isCurved : {false, true}) {
-    SCOPED_TRACE(isCurved);
+  for (const bool isNonlinear : {false, true}) {
+    SCOPED_TRACE(isNonlinear);
     Model whole(env);
     Expr sum = 0.0;
     double alone = 0;
     for (int week = 0; week < weeks; ++week) {
-      sum = sum + addWeek(whole, week, isCurved);
+      sum = sum + addWeek(whole, week, isNonlinear);
       Model part(env);
-      part.maximise(addWeek(part, week, isCurved));
+      part.maximise(addWeek(part, week, isNonlinear));
       ASSERT_EQ(part.load(), 0);
       int status = 0;
       ASSERT_EQ(NBsolveMIP(part.handle, &status), 0);

@@ -9,8 +9,8 @@
 #include <random>
 
 #include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/nonlinear/local_solver.h"
-#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/quadratic/outer_approximation.h"
 #include "links/nimba/quadratic/quadratic_search.h"
 #include "tests/nimba/test_model.h"

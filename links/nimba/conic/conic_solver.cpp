@@ -10,7 +10,7 @@
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/node_limit.h"
-#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/runs/solver_lock.h"

@@ -8,7 +8,7 @@
 #include "links/nimba/forms/row_writer.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/relations/piecewise_linear.h"
@@ -315,7 +315,7 @@ class BigMWriter {
   // The column that an equation defines, if it can take all values that this may give.
   LinearTerm definedBy(const BoundedRow& row) const {
     if (row.low != row.high) return {-1, 0};
-    const bool isCurved = std::any_of(row.terms.begin(), row.terms.end(), [&](const LinearTerm& term) {
+    const bool isNonlinear = std::any_of(row.terms.begin(), row.terms.end(), [&](const LinearTerm& term) {
       return term.column >= relations_.columns;
     });
     for (const LinearTerm& term : row.terms) {
@@ -323,7 +323,7 @@ class BigMWriter {
       const Interval rest = restOf(row, term), own = declared_[term.column];
       if (own.isNumber()) continue;
       if (own.low <= rest.low && own.high >= rest.high) return term;
-      if (isCurved && (own.low <= rest.low || own.high >= rest.high)) return term;
+      if (isNonlinear && (own.low <= rest.low || own.high >= rest.high)) return term;
     }
     return {-1, 0};
   }

@@ -42,12 +42,12 @@ class ProductWriter {
   }
 
   void write() {
-    std::vector<bool> isCurved(data_.rows);
+    std::vector<bool> isNonlinear(data_.rows);
     for (const QuadraticTerm& term : data_.quadratic)
-      if (term.row >= 0) isCurved[term.row] = true;
-    findChoices(isCurved);
+      if (term.row >= 0) isNonlinear[term.row] = true;
+    findChoices(isNonlinear);
     for (const QuadraticTerm& term : std::exchange(data_.quadratic, {})) replace(term);
-    if (digits_.empty()) multiplyRows(isCurved);  // with digits there would be too many rows
+    if (digits_.empty()) multiplyRows(isNonlinear);  // with digits there would be too many rows
     for (const auto& [key, product] : products_) hold(product);
     extension_.finish();
   }
@@ -86,11 +86,11 @@ class ProductWriter {
   }
 
   // Set packing rows: at most one of several binaries is 1.
-  void findChoices(const std::vector<bool>& isCurved) {
+  void findChoices(const std::vector<bool>& isNonlinear) {
     isChoice_.resize(data_.rows);
     for (int i = 0; i < data_.rows; ++i) {
       const double side = data_.rhs[i];
-      isChoice_[i] = !isCurved[i] && data_.rowType[i] != 'G' && side > 0 && !rows_[i].empty() &&
+      isChoice_[i] = !isNonlinear[i] && data_.rowType[i] != 'G' && side > 0 && !rows_[i].empty() &&
                      std::all_of(rows_[i].begin(), rows_[i].end(), [&](const LinearTerm& term) {
                        return term.coefficient == side && isZeroOne(term.column);
                      });
@@ -189,13 +189,13 @@ class ProductWriter {
 
   // Reformulation-linearisation: linear rows are multiplied by binaries, which links the products. Few
   // missing products are added for it, and may complete other rows.
-  void multiplyRows(const std::vector<bool>& isCurved) {
+  void multiplyRows(const std::vector<bool>& isNonlinear) {
     size_t room = products_.size();
-    std::vector<std::vector<int>> done(isCurved.size());
+    std::vector<std::vector<int>> done(isNonlinear.size());
     for (bool grows = true; grows;) {
       const size_t before = products_.size();
-      for (size_t i = 0; i < isCurved.size(); ++i) {
-        if (isCurved[i] || rows_[i].size() < 2) continue;
+      for (size_t i = 0; i < isNonlinear.size(); ++i) {
+        if (isNonlinear[i] || rows_[i].size() < 2) continue;
         for (const int factor : factorsFor(static_cast<int>(i), room))
           if (std::find(done[i].begin(), done[i].end(), factor) == done[i].end()) {
             done[i].push_back(factor);

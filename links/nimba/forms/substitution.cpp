@@ -5,7 +5,7 @@
 #include <numeric>
 #include <unordered_map>
 
-#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/row_code.h"
 #include "links/nimba/rows/row_terms.h"
@@ -115,7 +115,7 @@ class Simplifier {
     return result;
   }
 
-  bool isCurved(int column, int row) const {
+  bool isNonlinear(int column, int row) const {
     if (model_.nonlinear)
       if (const RowFunction* function = functionOf(*model_.nonlinear, row))
         return std::binary_search(function->columns.begin(), function->columns.end(), column);
@@ -124,7 +124,7 @@ class Simplifier {
     });
   }
 
-  bool isCurved(int row) const {
+  bool isNonlinear(int row) const {
     return (model_.nonlinear && functionOf(*model_.nonlinear, row)) ||
            std::any_of(model_.data.quadratic.begin(), model_.data.quadratic.end(),
                        [&](const auto& term) { return term.row == row; });
@@ -137,9 +137,9 @@ class Simplifier {
     if (data_.columns - std::count(cost.begin(), cost.end(), 0.0) > mostColumns) return;
     Meanings meanings;
     for (int j = 0; j < data_.columns; ++j) {
-      if (cost[j] == 0 || isCurved(j, -1)) continue;
+      if (cost[j] == 0 || isNonlinear(j, -1)) continue;
       const int row = definitionOf(j);
-      if (row >= 0 && isCurved(row) && !isCurved(j, row)) define(j, row, meanings);
+      if (row >= 0 && isNonlinear(row) && !isNonlinear(j, row)) define(j, row, meanings);
     }
     putIntoObjective(meanings);
   }

@@ -6,8 +6,8 @@
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/global/spatial_search.h"
 #include "links/nimba/integer/integer_enumeration.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/nonlinear/local_solver.h"
-#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
@@ -33,7 +33,7 @@ void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
 // Whether the objective is unbounded from a feasible point on.
 bool isUnbounded(NBmodel& model, const Solution& solution) {
   ModelData region = model.data;
-  keepDefined(model, region);  // there are poles at the edge of it
+  restrictToDomains(model, region);  // there are poles at the edge of it
   return improvesAtHugeValues(model, region, solution) || improvesAtPole(model, region, solution);
 }
 

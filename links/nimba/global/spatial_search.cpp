@@ -184,14 +184,14 @@ void SpatialSearch::join(Worker& worker) {
 // Optimality-based bound tightening of single variables.
 bool SpatialSearch::probe(Worker& worker, Node& node) {
   std::vector<int> variables;
-  std::vector<bool> isCurved(form_.variables());
+  std::vector<bool> isNonlinear(form_.variables());
   for (const Relation& relation : form_.relations) {
     if (relation.kind == Relation::Sum) continue;
     for (const int argument : {relation.first, relation.second})
-      if (argument >= 0) isCurved[argument] = true;
+      if (argument >= 0) isNonlinear[argument] = true;
   }
   for (int j = 0; j < form_.variables(); ++j)
-    if (isCurved[j] && node.box[j].low < node.box[j].high) variables.push_back(j);
+    if (isNonlinear[j] && node.box[j].low < node.box[j].high) variables.push_back(j);
   const long before = worker.relaxation.iterations();
   const bool possible = worker.relaxation.probe(node.box, cutoff(worker.best), variables);
   worker.probingIterations += worker.relaxation.iterations() - before;

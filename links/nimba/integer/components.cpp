@@ -8,7 +8,7 @@
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/k_best.h"
-#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/groups.h"
 #include "links/nimba/rows/matrix.h"

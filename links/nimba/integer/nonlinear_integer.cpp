@@ -13,10 +13,10 @@
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer_enumeration.h"
 #include "links/nimba/linear/clp_model.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/nonlinear/interior_point.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/multistart.h"
-#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/outer_approximation.h"
@@ -293,7 +293,7 @@ class DecisionSearch {
         solution_(solution),
         best_(model, Incumbent::Use::Search),
         endless_(!boundIntegers(model, data_)) {
-    keepDefined(model, data_);
+    restrictToDomains(model, data_);
   }
 
   int run() {

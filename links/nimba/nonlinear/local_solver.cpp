@@ -6,10 +6,10 @@
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/coordinate_sampling.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/nonlinear/least_squares.h"
 #include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
-#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
@@ -151,7 +151,7 @@ ModelData fixUnusedColumns(const NBmodel& model, const ModelData& data, const Pr
   for (const Position& place : evaluation.jacobianPlaces()) used[place.column] = true;
   for (const int column : nonlinearColumns(model)) used[column] = true;
   ModelData fixed = data;
-  keepDefined(model, fixed);
+  restrictToDomains(model, fixed);
   for (int j = 0; j < data.columns; ++j)
     if (!used[j]) fixed.lower[j] = fixed.upper[j] = std::min(std::max(0.0, data.lower[j]), data.upper[j]);
   return fixed;

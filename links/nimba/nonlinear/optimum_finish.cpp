@@ -5,13 +5,13 @@
 
 #include "links/nimba/calculations/lapack.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/rows/tangent_problem.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 
-void goWhereRowsTouch(NBmodel& model, Solution& solution) {
+void moveToTangentPoint(NBmodel& model, Solution& solution) {
   constexpr double notable = 1e-6, near = 1e-10, negligible = 1e-8;
   constexpr int mostRows = 100, mostSteps = 60;
   const ModelData& data = model.data;

@@ -18,6 +18,6 @@ void reoptimizeLinearColumns(NBmodel& model, const ModelData& data, ProblemEvalu
 
 // A row that only touches its limit, as X^2 <= 0, is within tolerance far from the only feasible point; moves
 // the solution there, even if the objective gets worse.
-void goWhereRowsTouch(NBmodel& model, Solution& solution);
+void moveToTangentPoint(NBmodel& model, Solution& solution);
 
 }  // namespace karst::nimba

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 
 namespace karst::nimba {
 namespace {

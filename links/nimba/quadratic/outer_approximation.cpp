@@ -57,7 +57,7 @@ class OuterApproximation {
         incumbent_(incumbent),
         scale_(scale),
         limit_(model, watch, ROUNDING),
-        firstArea_(form_.data.columns - static_cast<int>(form_.terms.size())),
+        firstEpigraph_(form_.data.columns - static_cast<int>(form_.terms.size())),
         relaxed_(form_.complete(relaxed.primal)),
         room_(roomOfTerms()),
         region_(form_.data) {
@@ -176,7 +176,7 @@ class OuterApproximation {
   // As a row, which is at most `limit`.
   std::vector<LinearTerm> rowOf(const Tangent& tangent, double& limit) const {
     const Term& term = form_.terms[tangent.term];
-    std::vector<LinearTerm> terms{{firstArea_ + static_cast<int>(tangent.term), -1}};
+    std::vector<LinearTerm> terms{{firstEpigraph_ + static_cast<int>(tangent.term), -1}};
     // The linear solver fails numerically with coefficients that hardly count.
     const auto add = [&](int column, double coefficient) {
       const double reach = std::max(std::abs(form_.data.lower[column]), std::abs(form_.data.upper[column]));
@@ -244,7 +244,7 @@ class OuterApproximation {
     for (size_t k = 0; k < form_.terms.size(); ++k) {
       if (onOf(form_.terms[k], values) < 0.5) continue;
       const double value = evaluator_.value(form_.terms[k].function, columnsOf(k, values).data());
-      if (!(value - values[firstArea_ + k] <= DOUBTFUL * room_[k])) return false;
+      if (!(value - values[firstEpigraph_ + k] <= DOUBTFUL * room_[k])) return false;
     }
     return true;
   }
@@ -263,7 +263,7 @@ class OuterApproximation {
       std::optional<Tangent> tangent = tangentAt(k, std::move(point));
       // The linear solver leaves small violations: no other tangent removes them.
       if (tangent && tangent->point != newest_[k] &&
-          heightOf(*tangent, values) - values[firstArea_ + k] > SETTLED * room_[k])
+          heightOf(*tangent, values) - values[firstEpigraph_ + k] > SETTLED * room_[k])
         addTangent(std::move(*tangent));
     }
     return tangents_.size() > before;
@@ -319,23 +319,23 @@ class OuterApproximation {
   // has been done before.
   bool improve(const std::vector<double>& values) {
     const ModelData& data = form_.data;
-    std::vector<double> decisions(firstArea_);
-    for (int j = 0; j < firstArea_; ++j)
+    std::vector<double> decisions(firstEpigraph_);
+    for (int j = 0; j < firstEpigraph_; ++j)
       if (data.columnType[j] != 'C') decisions[j] = std::round(values[j]);
     if (!tried_.insert(decisions).second) return false;
-    for (int j = 0; j < firstArea_; ++j)
+    for (int j = 0; j < firstEpigraph_; ++j)
       if (data.columnType[j] != 'C') simplex_.setColumnBounds(j, decisions[j], decisions[j]);
     const End end = relax();
     settled_ &= end == End::Settled || end == End::Infeasible;
     if (end == End::Settled || end == End::Unsettled) {
       // The linear solver may violate bounds a little, where some functions have no value.
       std::vector<double> best(simplex_.getColSolution(), simplex_.getColSolution() + data.columns);
-      for (int j = 0; j < firstArea_; ++j) best[j] = std::clamp(best[j], data.lower[j], data.upper[j]);
+      for (int j = 0; j < firstEpigraph_; ++j) best[j] = std::clamp(best[j], data.lower[j], data.upper[j]);
       settled_ &= isExact(best);
       incumbent_.offer(best);
       if (!incumbent_.isEmpty()) best_ = minimised(incumbent_.objective());
     }
-    for (int j = 0; j < firstArea_; ++j)
+    for (int j = 0; j < firstEpigraph_; ++j)
       if (data.columnType[j] != 'C') simplex_.setColumnBounds(j, data.lower[j], data.upper[j]);
     return true;
   }
@@ -347,7 +347,7 @@ class OuterApproximation {
   Incumbent& incumbent_;
   const double scale_;
   NodeLimit limit_;
-  const int firstArea_;                // column
+  const int firstEpigraph_;            // column
   const std::vector<double> relaxed_;  // the relaxation's optimum
   const std::vector<double> room_;     // by term
   ModelData region_;                   // the form, with bounds that follow from its rows

@@ -403,7 +403,7 @@ bool tightenByFunctions(const NBmodel& model, ModelData& data) {
   return true;
 }
 
-void keepDefined(const NBmodel& model, ModelData& data) {
+void restrictToDomains(const NBmodel& model, ModelData& data) {
   if (!model.nonlinear) return;
   Region region(model, data, Care::Domain);
   if (!region.propagator.tighten(region.box, UNLIMITED, 1)) return;

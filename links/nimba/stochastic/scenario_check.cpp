@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "links/nimba/incumbent.h"
-#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/code_value.h"
 #include "links/nimba/rows/row_terms.h"

@@ -1,4 +1,4 @@
-#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/displayed_values.h"
 
 #include <algorithm>
 #include <cmath>
