@@ -139,9 +139,9 @@ int searchCurved(NBmodel& model, RunWatch& watch) {
 // The search ends up to 0.5 s before the user's limit, to leave time for postsolve, polishing and the
 // feasibility check.
 double secondsToSearch(const NBmodel& model, Parameter timeLimit) {
-  constexpr double mostForWayHome = 0.5;
+  constexpr double postsolveReserve = 0.5;
   const double limit = intParameter(model, timeLimit);
-  return limit - std::min(0.1 * limit, mostForWayHome);
+  return limit - std::min(0.1 * limit, postsolveReserve);
 }
 
 enum class Goal { Continuous, Integer, Global };
@@ -268,7 +268,7 @@ class Driver {
     const int status = form.model.solution.status;
     const bool isProved = result == NB_OK && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_INFEASIBLE);
     if (isProved) reportEnd(form.model, watch);
-    if ((isProved || status == NB_STATUS_FEASIBLE) && form.takeSolution(model)) {
+    if ((isProved || status == NB_STATUS_FEASIBLE) && form.postsolve(model)) {
       model.solution.integer = false;
       if (isProved) return NB_OK;
       if (isBetter(model.data, model.solution, kept_)) kept_ = model.solution;
@@ -293,7 +293,7 @@ class Driver {
       form.model.data.start = model.data.start;
       form.model.data.start.resize(model.data.start.empty() ? 0 : form.model.data.columns, std::nan(""));
       const int code = solveInteger(form.model, turn, form.model.solution);
-      form.takeSolution(model);
+      form.postsolve(model);
       return code;
     };
     const auto searchSpace = [&](double work) {

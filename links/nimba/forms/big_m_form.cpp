@@ -715,7 +715,7 @@ void settleEquations(NBmodel& model, const std::vector<std::pair<int, LinearTerm
 
 }  // namespace
 
-bool BigMForm::takeSolution(NBmodel& given) {
+bool BigMForm::postsolve(NBmodel& given) {
   Solution& found = model.solution;
   const ModelData& data = given.data;
   const std::vector<char>& types = model.data.columnType;

@@ -20,7 +20,7 @@ struct BigMForm : Form {
   // Solves what the integer columns leave open once more, exactly: a binary that is off by 1e-9 lets through
   // 1e-9 times a large M, for which a fee may be due. False where the solution isn't worth in the model what
   // it is here.
-  bool takeSolution(NBmodel& given) override;
+  bool postsolve(NBmodel& given) override;
 };
 
 // Nothing where columns would need limits that they don't have. Without a gap,

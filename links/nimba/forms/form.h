@@ -15,7 +15,7 @@ struct Form {
   virtual ~Form() = default;
   // Postsolve: gives the solution to the model that the form was made from. False where it is infeasible
   // there.
-  virtual bool takeSolution(NBmodel& given) = 0;
+  virtual bool postsolve(NBmodel& given) = 0;
 
   // Reads the problem anew once it is written. False when there are errors in it, or coefficients that
   // solvers can't take.
@@ -27,7 +27,7 @@ struct Form {
 template <class Solver>
 std::optional<int> solveThrough(Form& form, NBmodel& given, Solver solver) {
   const std::optional<int> result = solver(form.model);
-  if (result && (form.takeSolution(given) || *result != NB_OK)) return result;
+  if (result && (form.postsolve(given) || *result != NB_OK)) return result;
   return {};
 }
 

@@ -261,7 +261,7 @@ void valueDefinitions(const SubstitutedForm& form, NBmodel& model, ProblemEvalua
 
 }  // namespace
 
-bool SubstitutedForm::takeSolution(NBmodel& given) {
+bool SubstitutedForm::postsolve(NBmodel& given) {
   Solution& found = model.solution;
   const ModelData& data = given.data;
   const bool bounded = std::any_of(definitions.begin(), definitions.end(), [&](const auto& one) {

@@ -17,7 +17,7 @@ struct SubstitutedForm : Form {
 
   using Form::Form;
   // False when a column for the objective ends outside its bounds.
-  bool takeSolution(NBmodel& given) override;
+  bool postsolve(NBmodel& given) override;
 };
 
 // Nothing when the model is linear or the objective has no such column.
