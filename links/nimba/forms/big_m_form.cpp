@@ -103,10 +103,11 @@ class BigMWriter {
     if (style_ == Style::BigM) return isFunction(relation);
     const Sides sides = sides_[relation.result];
     if (relation.kind == Relation::Sum) return false;
-    if (const std::optional<PiecewiseLinear::Course> course = courseOf(relation))
-      return std::ranges::any_of(course->corners, [&](const PiecewiseLinear::Corner& corner) {
-        return corner.jump != 0 || (corner.turn * sides).above;
-      });
+    if (const std::optional<PiecewiseLinear::Restriction> restriction = restrictionOf(relation))
+      return std::ranges::any_of(restriction->breakpoints,
+                                 [&](const PiecewiseLinear::Breakpoint& breakpoint) {
+                                   return breakpoint.jump != 0 || (breakpoint.turn * sides).above;
+                                 });
     switch (relation.kind) {
       case Relation::Univariate:
         return sides.above || !(relations_.functions[relation.function] == UnivariateFunction::size() ||
@@ -243,16 +244,16 @@ class BigMWriter {
   }
 
   // Nothing where the relation is better written by itself.
-  std::optional<PiecewiseLinear::Course> courseOf(const Relation& relation) const {
+  std::optional<PiecewiseLinear::Restriction> restrictionOf(const Relation& relation) const {
     const Function& function = functions_[relation.result];
     if (relation.kind == Relation::Sum || function.base == relation.result) return {};
-    if (function.base < 0) return function.of.courseIn({});
+    if (function.base < 0) return function.of.restrictedTo({});
     // The terms of a long sum would stand in several rows.
     constexpr size_t shortSum = 2;
     if (relation.kind == Relation::Univariate && termsOfBase(function.base).size() > shortSum) return {};
     const Interval limits = limitsOfBase(function.base);
     if (!(limits.low < limits.high)) return {};
-    return function.of.courseIn(limits);
+    return function.of.restrictedTo(limits);
   }
 
   // The values whose largest, or smallest, it is.
@@ -373,15 +374,15 @@ class BigMWriter {
       const int sign = signOf(values);
       return sign != 0 ? sign * sides : Sides::both();
     };
-    if (const std::optional<PiecewiseLinear::Course> course = courseOf(relation)) {
+    if (const std::optional<PiecewiseLinear::Restriction> restriction = restrictionOf(relation)) {
       const int base = functions_[relation.result].base;
       if (base < 0) return;
-      bool rises = course->start.slope > 0, falls = course->start.slope < 0;
-      double slope = course->start.slope;
-      for (const PiecewiseLinear::Corner& corner : course->corners) {
-        slope += corner.turn;
-        rises |= slope > 1e-12 || corner.jump > 0;
-        falls |= slope < -1e-12 || corner.jump < 0;
+      bool rises = restriction->start.slope > 0, falls = restriction->start.slope < 0;
+      double slope = restriction->start.slope;
+      for (const PiecewiseLinear::Breakpoint& breakpoint : restriction->breakpoints) {
+        slope += breakpoint.turn;
+        rises |= slope > 1e-12 || breakpoint.jump > 0;
+        falls |= slope < -1e-12 || breakpoint.jump < 0;
       }
       for (const LinearTerm& term : termsOfBase(base))
         pass(term.column, rises && falls ? Sides::both() : term.coefficient * ((falls ? -1 : 1) * sides));
@@ -428,8 +429,8 @@ class BigMWriter {
 
   LinearForm valueOf(const Relation& relation) {
     const Sides sides = sides_[relation.result];
-    if (const std::optional<PiecewiseLinear::Course> course = courseOf(relation))
-      return valueOf(*course, functions_[relation.result].base, sides);
+    if (const std::optional<PiecewiseLinear::Restriction> restriction = restrictionOf(relation))
+      return valueOf(*restriction, functions_[relation.result].base, sides);
     const LinearForm& first = relation.first >= 0 ? values_[relation.first] : LinearForm{};
     const Interval result = box_[relation.result];
     switch (relation.kind) {
@@ -472,23 +473,25 @@ class BigMWriter {
     }
   }
 
-  // What the function is at first, and what each corner adds.
-  LinearForm valueOf(const PiecewiseLinear::Course& course, int base, Sides sides) {
-    if (base < 0) return {course.start.offset, {}};
+  // What the function is at first, and what each breakpoint adds.
+  LinearForm valueOf(const PiecewiseLinear::Restriction& restriction, int base, Sides sides) {
+    if (base < 0) return {restriction.start.offset, {}};
     const LinearForm line = lineOf(0, termsOfBase(base));
     const Interval limits = limitsOfBase(base);
-    rows_->holdWithin(line, course.holds);
-    LongSum value{course.start.offset};
-    value.add(course.start.slope, line);
-    for (const PiecewiseLinear::Corner& corner : course.corners) {
-      const LinearForm beyond = sum(line, -corner.at, {1, {}});
-      const Interval range{limits.low - corner.at, limits.high - corner.at};
+    rows_->holdWithin(line, restriction.holds);
+    LongSum value{restriction.start.offset};
+    value.add(restriction.start.slope, line);
+    for (const PiecewiseLinear::Breakpoint& breakpoint : restriction.breakpoints) {
+      const LinearForm beyond = sum(line, -breakpoint.at, {1, {}});
+      const Interval range{limits.low - breakpoint.at, limits.high - breakpoint.at};
       // A slope that changes here as well needs to know exactly.
-      if (corner.jump != 0)
-        value.add(corner.jump, rows_->isOver(beyond, range, corner.isBehind,
-                                             corner.turn == 0 ? corner.jump * sides : Sides::both()));
-      if (corner.turn != 0)
-        value.add(corner.turn, rows_->positivePart(beyond, range, corner.turn * sides, corner.isBehind));
+      if (breakpoint.jump != 0)
+        value.add(breakpoint.jump,
+                  rows_->isOver(beyond, range, breakpoint.isBehind,
+                                breakpoint.turn == 0 ? breakpoint.jump * sides : Sides::both()));
+      if (breakpoint.turn != 0)
+        value.add(breakpoint.turn,
+                  rows_->positivePart(beyond, range, breakpoint.turn * sides, breakpoint.isBehind));
     }
     return value.total();
   }

@@ -108,7 +108,7 @@ PiecewiseLinear PiecewiseLinear::largest(const PiecewiseLinear& a, const Piecewi
   return choice(sign(std::move(difference)), a, b);
 }
 
-std::optional<PiecewiseLinear::Course> PiecewiseLinear::courseIn(const Interval& x) const {
+std::optional<PiecewiseLinear::Restriction> PiecewiseLinear::restrictedTo(const Interval& x) const {
   size_t first = 0, end = edges_.size();
   while (first < end && edges_[first] < x.low) ++first;
   while (end > first && edges_[end - 1] > x.high) --end;
@@ -123,11 +123,11 @@ std::optional<PiecewiseLinear::Course> PiecewiseLinear::courseIn(const Interval&
   if (beginsAtEdge) pieces.front() = pieceThrough(first, pieces[1].slope);
   if (endsAtEdge) pieces.back() = pieceThrough(end - 1, pieces[pieces.size() - 2].slope);
 
-  Course course{pieces[0], {}, {}};
-  if (first > 0) course.holds.low = edges_[first - 1];
-  if (end < edges_.size()) course.holds.high = edges_[end];
-  if (beginsAtEdge) course.holds.low = x.low;
-  if (endsAtEdge) course.holds.high = x.high;
+  Restriction restriction{pieces[0], {}, {}};
+  if (first > 0) restriction.holds.low = edges_[first - 1];
+  if (end < edges_.size()) restriction.holds.high = edges_[end];
+  if (beginsAtEdge) restriction.holds.low = x.low;
+  if (endsAtEdge) restriction.holds.high = x.high;
   for (size_t i = first; i < end; ++i) {
     const Piece &left = pieces[i - first], &right = pieces[i - first + 1];
     const double at = edges_[i], here = values_[i], before = left.at(at), behind = right.at(at);
@@ -137,9 +137,9 @@ std::optional<PiecewiseLinear::Course> PiecewiseLinear::courseIn(const Interval&
     const double turn = right.slope - left.slope;
     const bool turns = std::abs(turn) > 1e-9 * std::max(1.0, std::abs(left.slope));
     if (jumps || turns)
-      course.corners.push_back({at, jumps ? behind - before : 0, turns ? turn : 0, isBehind});
+      restriction.breakpoints.push_back({at, jumps ? behind - before : 0, turns ? turn : 0, isBehind});
   }
-  return course;
+  return restriction;
 }
 
 }  // namespace karst::nimba

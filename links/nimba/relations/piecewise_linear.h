@@ -17,15 +17,15 @@ class PiecewiseLinear {
     double at(double x) const { return slope * x + offset; }
   };
   // A breakpoint at which the function jumps up by `jump`, and its slope grows by `turn`.
-  struct Corner {
+  struct Breakpoint {
     double at, jump, turn;
     bool isBehind;  // whether the breakpoint itself belongs to the piece on its right
   };
   // The first piece from the left, and the breakpoints from there on. `holds` is the range in which that is
   // right.
-  struct Course {
+  struct Restriction {
     Piece start;
-    std::vector<Corner> corners;
+    std::vector<Breakpoint> breakpoints;
     Interval holds;
   };
 
@@ -42,7 +42,7 @@ class PiecewiseLinear {
   bool isStraight() const { return edges_.empty(); }
   Piece first() const { return pieces_[0]; }
   // Nothing where the value at a breakpoint belongs to neither side.
-  std::optional<Course> courseIn(const Interval& x) const;
+  std::optional<Restriction> restrictedTo(const Interval& x) const;
 
  private:
   void split(const std::vector<double>& edges);
