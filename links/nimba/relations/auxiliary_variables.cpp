@@ -120,7 +120,7 @@ LinearForm AuxiliaryVariables::joined(const LinearForm& form) {
   if (isAsWritten_ || !enabled(FastPath::UnivariateSums)) return form;
   std::map<int, std::vector<LinearTerm>> groups;  // by variable
   for (const LinearTerm& term : form.terms)
-    if (const auto found = bends_.find(term.column); found != bends_.end())
+    if (const auto found = univariateTerms_.find(term.column); found != univariateTerms_.end())
       groups[found->second.variable].push_back(term);
   LinearForm result = form;
   for (const auto& [variable, terms] : groups) {
@@ -129,11 +129,12 @@ LinearForm AuxiliaryVariables::joined(const LinearForm& form) {
     bool mayRise = false, mayFall = false;  // the slope
     const Interval x = form_.box[variable];
     for (const LinearTerm& term : terms) {
-      const PlainBend& bend = bends_.at(term.column);
-      parts.push_back({term.coefficient, form_.functions[bend.curve], bend.scale, bend.shift});
-      const Interval argument = bend.scale * x;
+      const UnivariateTerm& univariate = univariateTerms_.at(term.column);
+      parts.push_back(
+          {term.coefficient, form_.functions[univariate.curve], univariate.scale, univariate.shift});
+      const Interval argument = univariate.scale * x;
       const auto curvature =
-          parts.back().curve.curvature({argument.low + bend.shift, argument.high + bend.shift});
+          parts.back().curve.curvature({argument.low + univariate.shift, argument.high + univariate.shift});
       mayRise |= !curvature || (term.coefficient > 0 ? curvature->high > 0 : curvature->low < 0);
       mayFall |= !curvature || (term.coefficient > 0 ? curvature->low < 0 : curvature->high > 0);
     }
@@ -166,7 +167,7 @@ LinearForm AuxiliaryVariables::undefined() {
   return isOptional_ ? variable(addVariable(false, {})) : LinearForm{};
 }
 
-LinearForm AuxiliaryVariables::bend(const UnivariateFunction& curve, const LinearForm& argument) {
+LinearForm AuxiliaryVariables::univariate(const UnivariateFunction& curve, const LinearForm& argument) {
   if (argument.isConstant()) {
     const double value = curve.value(argument.constant);
     return std::isfinite(value) ? LinearForm{value, {}} : undefined();
@@ -177,10 +178,10 @@ LinearForm AuxiliaryVariables::bend(const UnivariateFunction& curve, const Linea
   const int first = variableOf(argument);
   const LinearForm result = add({Relation::Univariate, 0, first, -1, index});
   if (!isOptional_ && !isAsWritten_)
-    bends_[result.terms[0].column] =
-        argument.terms.size() == 1
-            ? PlainBend{argument.terms[0].column, index, argument.terms[0].coefficient, argument.constant}
-            : PlainBend{first, index};
+    univariateTerms_[result.terms[0].column] =
+        argument.terms.size() == 1 ? UnivariateTerm{argument.terms[0].column, index,
+                                                    argument.terms[0].coefficient, argument.constant}
+                                   : UnivariateTerm{first, index};
   return result;
 }
 
@@ -190,13 +191,13 @@ LinearForm AuxiliaryVariables::power(const LinearForm& base, double exponent) {
   if (exponent == 2) return product(base, base);
   if (base.constant == 0 && base.terms.size() == 1 && base.terms[0].coefficient > 0)
     return scaled(std::pow(base.terms[0].coefficient, exponent), powerOf(base.terms[0].column, exponent));
-  return bend(UnivariateFunction::power(exponent), base);
+  return univariate(UnivariateFunction::power(exponent), base);
 }
 
 LinearForm AuxiliaryVariables::powerOf(int base, double exponent) {
   if (const auto known = powers_.find(base); known != powers_.end() && isWhole(exponent) && exponent > 0)
     return powerOf(known->second.first, known->second.second * exponent);
-  const LinearForm result = bend(UnivariateFunction::power(exponent), variable(base));
+  const LinearForm result = univariate(UnivariateFunction::power(exponent), variable(base));
   if (isWhole(exponent) && exponent > 0) powers_[result.terms[0].column] = {base, exponent};
   return result;
 }
@@ -206,7 +207,7 @@ LinearForm AuxiliaryVariables::product(const LinearForm& a, const LinearForm& b)
   if (b.isConstant()) return scaled(b.constant, a);
   const bool same =
       a.terms.size() == b.terms.size() && sum(a, -1, b).isConstant() && a.constant == b.constant;
-  if (same && a.terms.size() > 1) return bend(UnivariateFunction::power(2), a);
+  if (same && a.terms.size() > 1) return univariate(UnivariateFunction::power(2), a);
   if (isAsWritten_ || a.terms.size() * b.terms.size() > MOST_PRODUCTS || isChosenFunction(a, b) ||
       isChosenFunction(b, a))
     return productOf(variableOf(a), variableOf(b));
@@ -264,7 +265,7 @@ LinearForm AuxiliaryVariables::quotient(const LinearForm& a, const LinearForm& b
   }
   LinearForm result;
   if (a.isConstant())
-    result = scaled(a.constant, bend(UnivariateFunction::power(-1), variable(below)));
+    result = scaled(a.constant, univariate(UnivariateFunction::power(-1), variable(below)));
   else if (a.constant != 0 || a.terms.size() > 1)
     result = add({Relation::Quotient, 0, variableOf(a), below});
   else
@@ -282,9 +283,9 @@ LinearForm AuxiliaryVariables::angle(const LinearForm& x, const LinearForm& y) {
   const Interval rangeX = rangeOf(x, form_.box), rangeY = rangeOf(y, form_.box);
   if (rangeX.low < 0 && rangeY.holds(0)) throw NotUnderstood{};
   const UnivariateFunction arc = *UnivariateFunction::ofTable(*findByScalarCode(ScalarCode::ATAN), {0}, 0);
-  if (rangeX.low > 0) return bend(arc, quotient(y, x));
+  if (rangeX.low > 0) return univariate(arc, quotient(y, x));
   const LinearForm size = power(sum(product(x, x), 1, product(y, y)), 0.5);
-  return scaled(2, bend(arc, quotient(y, sum(size, 1, x))));
+  return scaled(2, univariate(arc, quotient(y, sum(size, 1, x))));
 }
 
 LinearForm AuxiliaryVariables::choice(const LinearForm& truth, const LinearForm& yes, const LinearForm& no) {

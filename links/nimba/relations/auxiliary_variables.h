@@ -59,7 +59,7 @@ class AuxiliaryVariables {
   // Functions of the same variable in one sum, some convex and some concave, become one function: its
   // relaxation is tighter than the sum of theirs.
   LinearForm joined(const LinearForm& form);
-  LinearForm bend(const UnivariateFunction& curve, const LinearForm& argument);
+  LinearForm univariate(const UnivariateFunction& curve, const LinearForm& argument);
   LinearForm power(const LinearForm& base, double exponent);
   LinearForm product(const LinearForm& a, const LinearForm& b);
   LinearForm productOf(int a, int b);
@@ -91,7 +91,7 @@ class AuxiliaryVariables {
 
  private:
   // A univariate function of scale * variable + shift.
-  struct PlainBend {
+  struct UnivariateTerm {
     int variable, curve;
     double scale = 1, shift = 0;
   };
@@ -114,7 +114,7 @@ class AuxiliaryVariables {
   std::map<decltype(std::declval<UnivariateFunction>().key()), int> functions_;
   std::map<int, std::pair<int, double>> powers_;  // by result: base and exponent
   std::map<int, std::pair<int, int>> products_;
-  std::map<int, PlainBend> bends_;  // by result
+  std::map<int, UnivariateTerm> univariateTerms_;  // by result
 };
 
 }  // namespace karst::nimba

@@ -235,24 +235,24 @@ class RelationBuilder : private AuxiliaryVariables {
         }
         if (const Interval base = rangeOf(a[0], form_.box); base.low < 0 && base.high <= 0)
           throw NotUnderstood{};
-        return bend(UnivariateFunction::exponential(),
-                    product(a[1], bend(UnivariateFunction::logarithmOfBase(), a[0])));
+        return univariate(UnivariateFunction::exponential(),
+                          product(a[1], univariate(UnivariateFunction::logarithmOfBase(), a[0])));
       case ScalarCode::EXP:
-        return bend(UnivariateFunction::exponential(), a[0]);
+        return univariate(UnivariateFunction::exponential(), a[0]);
       case ScalarCode::LN:
-        return bend(UnivariateFunction::logarithm(), a[0]);
+        return univariate(UnivariateFunction::logarithm(), a[0]);
       case ScalarCode::ABS:
-        return bend(UnivariateFunction::size(), a[0]);
+        return univariate(UnivariateFunction::size(), a[0]);
       case ScalarCode::SIN:
-        return bend(UnivariateFunction::sine(0), a[0]);
+        return univariate(UnivariateFunction::sine(0), a[0]);
       case ScalarCode::COS:
-        return bend(UnivariateFunction::sine(M_PI_2), a[0]);
+        return univariate(UnivariateFunction::sine(M_PI_2), a[0]);
       case ScalarCode::TAN:
-        return quotient(bend(UnivariateFunction::sine(0), a[0]),
-                        bend(UnivariateFunction::sine(M_PI_2), a[0]));
+        return quotient(univariate(UnivariateFunction::sine(0), a[0]),
+                        univariate(UnivariateFunction::sine(M_PI_2), a[0]));
       case ScalarCode::LOGB:
-        return quotient(bend(UnivariateFunction::logarithm(), a[0]),
-                        bend(UnivariateFunction::logarithm(), a[1]));
+        return quotient(univariate(UnivariateFunction::logarithm(), a[0]),
+                        univariate(UnivariateFunction::logarithm(), a[1]));
       case ScalarCode::FPL:
         return presentValue(a[0], a[1]);
       case ScalarCode::FPA:
@@ -323,13 +323,13 @@ class RelationBuilder : private AuxiliaryVariables {
     }
     const std::optional<UnivariateFunction> curve = UnivariateFunction::ofTable(function, constants, place);
     if (!curve) throw NotUnderstood{};
-    return bend(*curve, a[place]);
+    return univariate(*curve, a[place]);
   }
 
   // Of 1 after so many periods at this rate.
   LinearForm presentValue(const LinearForm& rate, const LinearForm& periods) {
-    const LinearForm growth = bend(UnivariateFunction::logarithm(), sum({1, {}}, 1, rate));
-    return bend(UnivariateFunction::exponential(), scaled(-1, product(periods, growth)));
+    const LinearForm growth = univariate(UnivariateFunction::logarithm(), sum({1, {}}, 1, rate));
+    return univariate(UnivariateFunction::exponential(), scaled(-1, product(periods, growth)));
   }
 
   const NBmodel& model_;

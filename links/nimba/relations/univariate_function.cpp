@@ -30,7 +30,7 @@ UnivariateFunction UnivariateFunction::power(double exponent) {
     curve.firstConvex_ = exponent > 1 || exponent < 0;
   } else if (!isEven(exponent)) {
     curve.firstConvex_ = exponent == 1;
-    if (exponent != 1) curve.bends_ = {0};
+    if (exponent != 1) curve.inflections_ = {0};
   }
   curve.hasPole_ = exponent < 0;
   return curve;
@@ -75,7 +75,7 @@ std::optional<UnivariateFunction> UnivariateFunction::ofTable(const NumericFunct
   curve.domain_ = known->domain;
   curve.values_ = known->values;
   curve.firstConvex_ = known->firstConvex;
-  curve.bends_ = known->points;
+  curve.inflections_ = known->points;
   return curve;
 }
 
@@ -157,13 +157,13 @@ UnivariateFunction::Pieces UnivariateFunction::pieces(int side, const Interval& 
   }
   bool convex = firstConvex_;
   double from = x.low;
-  for (const double bend : bends_) {
-    if (bend > from && bend < x.high) {
+  for (const double inflection : inflections_) {
+    if (inflection > from && inflection < x.high) {
       if (pieces.count + 1 == MOST_PIECES) return {};
-      add(from, bend, convex);
-      from = bend;
+      add(from, inflection, convex);
+      from = inflection;
     }
-    if (bend < x.high) convex = !convex;
+    if (inflection < x.high) convex = !convex;
   }
   add(from, x.high, convex);
   return pieces;

@@ -101,9 +101,9 @@ class UnivariateFunction {
   Kind kind_;
   double parameter_ = 0;  // exponent or shift
   Interval domain_, values_;
-  bool firstConvex_ = true;    // left of the first inflection point
-  std::vector<double> bends_;  // inflection points
-  bool hasPole_ = false;       // at 0, where the two branches don't meet
+  bool firstConvex_ = true;          // left of the first inflection point
+  std::vector<double> inflections_;  // inflection points
+  bool hasPole_ = false;             // at 0, where the two branches don't meet
   const NumericFunction* function_ = nullptr;
   std::array<double, 4> arguments_{};
   int place_ = 0;

@@ -55,8 +55,8 @@ bool UnivariateFunction::findBends(const Interval& x) {
   for (int parts = 0; !waiting.empty(); ++parts) {
     const auto [from, to] = waiting.back();
     waiting.pop_back();
-    const std::optional<Interval> bend = curvature({from, to});
-    const bool isClear = bend && (bend->low >= 0 || bend->high <= 0);
+    const std::optional<Interval> inflection = curvature({from, to});
+    const bool isClear = inflection && (inflection->low >= 0 || inflection->high <= 0);
     if (!isClear && to - from > finest) {
       if (parts > MOST_PARTS) return false;
       const double middle = (from + to) / 2;
@@ -64,14 +64,14 @@ bool UnivariateFunction::findBends(const Interval& x) {
       waiting.push_back({from, middle});
       continue;
     }
-    if (!bend && x.low < from && to < x.high) return false;
+    if (!inflection && x.low < from && to < x.high) return false;
     if (!isClear) continue;  // so short that it may be convex or concave
-    const bool bendsUp = bend->low >= 0;
+    const bool bendsUp = inflection->low >= 0;
     if (isFirst)
       firstConvex_ = bendsUp;
     else if (bendsUp != convex)
-      bends_.push_back(from);
-    if (bends_.size() > MOST_BENDS) return false;
+      inflections_.push_back(from);
+    if (inflections_.size() > MOST_BENDS) return false;
     convex = bendsUp;
     isFirst = false;
   }
