@@ -80,7 +80,7 @@ void readParameterFile(KSTTYPE& ks) {
 void keepCoefficients(KSTTYPE& ks) {
   constexpr int progress = 1;
   NBmodel* const model = ks.objects->solverModel;
-  NBsetModelIntParameter(model, param::OutsideSolver, 0);
+  NBsetModelIntParameter(model, param::ExternalSolver, 0);
   for (const int id :
        {param::StochasticLogLevel, param::MipLogLevel, param::LinearLogLevel, param::NonlinearLogLevel,
         param::DebugLogLevel, param::GlobalLogLevel, param::BlockLogLevel}) {

@@ -243,7 +243,7 @@ int OptionMapping::threads() const {
 void OptionMapping::externalSolvers() {
   const int solver = integer(opt::XSOLVR);
   if (solver > 0 && ks_.model.hidden != 0) return showMessage(ks_, msg::HiddenModel);
-  set_.model(param::OutsideSolver, solver);
+  set_.model(param::ExternalSolver, solver);
   if (solver > 0)
     set_.check(NBsetXSolverLibrary(ks_.objects->environment, solver, ks_.options.externalSolverLibrary));
 }

@@ -4,8 +4,8 @@
 #include <iterator>
 #include <string>
 
+#include "links/nimba/external_solver.h"
 #include "links/nimba/nimba.h"
-#include "links/nimba/outside_solver.h"
 
 namespace {
 

@@ -130,7 +130,7 @@ struct ModelData {
   ~ModelData();
 };
 
-class OutsideLibrary;       // see outside_solver.cpp
+class OutsideLibrary;       // see external_solver.cpp
 struct RowWiseBuild;        // see row_wise_build.cpp
 struct Nonlinear;           // rows that are neither linear nor quadratic, see nonlinear.h
 struct StochasticSolution;  // see stochastic_solution.h

@@ -1,4 +1,4 @@
-#include "links/nimba/outside_solver.h"
+#include "links/nimba/external_solver.h"
 
 #include <dlfcn.h>
 
@@ -55,7 +55,7 @@ class OutsideProblem {
       columns2_.push_back(term.column2);
       coefficients_.push_back(term.column1 == term.column2 ? term.coefficient / 2 : term.coefficient);
     }
-    view_.solver = intParameter(model, Parameter::OutsideSolver);
+    view_.solver = intParameter(model, Parameter::ExternalSolver);
     view_.rows = data.rows;
     view_.columns = data.columns;
     view_.sense = data.sense;
@@ -137,13 +137,13 @@ int runLibrary(const OutsideLibrary& library, NBmodel& model, const ModelData& d
 }  // namespace
 
 bool wantsExternalSolver(const NBmodel& model) {
-  return intParameter(model, Parameter::OutsideSolver) > 0 && !model.nonlinear && !isConic(model);
+  return intParameter(model, Parameter::ExternalSolver) > 0 && !model.nonlinear && !isConic(model);
 }
 
 int solveExternally(NBmodel& model, bool discrete, RunWatch& watch, Solution& solution) {
   solution = {{.solved = true, .integer = discrete}};
   const auto& libraries = model.env->outsideSolvers;
-  const auto found = libraries.find(intParameter(model, Parameter::OutsideSolver));
+  const auto found = libraries.find(intParameter(model, Parameter::ExternalSolver));
   if (found == libraries.end() || !found->second->canSolve()) return NB_ERR_XSOLVER;
   ModelData written;
   if (const int code = discrete ? writeOutDecisions(model, written) : NB_OK) return code;
@@ -176,7 +176,7 @@ int NBsetXSolverLibrary(NBenv* env, int solver, const char* path) {
 int NBsolveExternally(NBmodel* model, int solver, const char*, int* status, void*) {
   if (!model || solver <= 0) return NB_ERR_ARGUMENT;
   const ParameterValues before = model->parameters;
-  model->parameters[static_cast<int>(Parameter::OutsideSolver)] = solver;
+  model->parameters[static_cast<int>(Parameter::ExternalSolver)] = solver;
   const int code =
       isDiscrete(model->data) ? NBsolveMIP(model, status) : NBoptimize(model, NB_METHOD_FREE, status);
   model->parameters = before;

@@ -6,7 +6,7 @@ namespace {
 
 constexpr int TIME_LIMIT = 5300, OUTSIDE_SOLVER = 1044;
 
-class OutsideSolver : public testing::Test {
+class ExternalSolver : public testing::Test {
  protected:
   void SetUp() override {
     const Expr x = model_.column(0, 9, 'I'), y = model_.column(0, 9, 'I');
@@ -25,7 +25,7 @@ class OutsideSolver : public testing::Test {
   int status_ = 0;
 };
 
-TEST_F(OutsideSolver, TakesTheModelAndItsAnswerCounts) {
+TEST_F(ExternalSolver, TakesTheModelAndItsAnswerCounts) {
   EXPECT_EQ(solveWith(1), 0);
   EXPECT_EQ(status_, NB_STATUS_OPTIMAL);
   EXPECT_NEAR(model_.objectiveValue(), 19, 1e-9);
@@ -40,7 +40,7 @@ TEST_F(OutsideSolver, TakesTheModelAndItsAnswerCounts) {
   EXPECT_NEAR(model_.objectiveValue(), 19, 1e-9);
 }
 
-TEST_F(OutsideSolver, FaultsStayOutside) {
+TEST_F(ExternalSolver, FaultsStayOutside) {
   EXPECT_EQ(solveWith(2), NB_ERR_SOLVER) << "it crashes";
   EXPECT_EQ(solveWith(3), NB_ERR_SOLVER) << "its point breaks a row";
   NBsetModelIntParameter(model_.handle, TIME_LIMIT, 1);
