@@ -4,7 +4,7 @@
 
 namespace {
 
-// Made while the library is loaded: in a forked process, the lock on the locales may be held for ever by a
+// Made while the library is loaded: in a forked process, the lock on the locales may stay held by a
 // thread that doesn't exist there.
 [[maybe_unused]] const int NUMBERS_ARE_READY = (karst::PlainNumbers(), 0);
 

@@ -4,10 +4,11 @@
 
 namespace karst::nimba {
 
-// A semidefinite matrix whose elements cost weight * slack^2 / 2 each. It uses the scaling of Nesterov and
-// Todd, which maps slacks and duals to the same diagonal matrix; there a step of duals dZ turns into T dZ T.
-// The Newton equations only give the sum of a dual's step and weight times the turned step. With the
-// eigenvectors of T these sums can be separated element by element, which applyScaling does.
+// A semidefinite matrix whose elements cost weight * slack^2 / 2 each, as in the nearest correlation matrix.
+// It uses the scaling of Nesterov and Todd, which maps slacks and duals to the same diagonal matrix; there a
+// step of duals dZ turns into T dZ T. The Newton equations only give the sum of a dual's step and weight
+// times the turned step. With the eigenvectors of T these sums can be separated element by element, which
+// applyScaling does.
 class SquaredMatrixCone : public SemidefiniteCone {
  public:
   SquaredMatrixCone(int order, double weight);

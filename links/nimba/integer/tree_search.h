@@ -19,8 +19,8 @@ struct TreeResult {
   int simplexIterations = 0;
 };
 
-// Solves a linear problem with integer columns by the MIP solver; ordered sets are ignored. Only solutions
-// with costs below `cutoff`, which is in terms of minimising, count.
+// Solves a linear problem with integer columns by the MIP solver's branch and cut; ordered sets are ignored.
+// Only solutions with costs below `cutoff`, which is in terms of minimising, count.
 TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch);
 
 // As `searchTree`, for a subproblem: incumbents go to `take` and not to the host's callback.

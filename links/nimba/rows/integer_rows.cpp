@@ -79,7 +79,7 @@ class WholeSolutions {
 };
 
 // Whether the integer equations have a common integer solution, which each alone may have. With unbounded
-// columns, branch and bound might search for one for ever. `inWhole` makes a row's coefficients integer; 0
+// columns, branch and bound might not terminate. `inWhole` makes a row's coefficients integer; 0
 // where nothing does.
 bool haveIntegerSolution(const ModelData& data, const std::vector<int>& inWhole) {
   constexpr int mostColumns = 200;
