@@ -14,9 +14,10 @@ namespace karst {
 namespace {
 
 constexpr double ROOT_TOLERANCE = 1e-12;
-constexpr double NARROW = 1e-14;  // width of a finished bracket, relative to the root
-constexpr double TINY = 1e-300;   // the same for a root at zero
-constexpr int STEPS_TRACED = 3;   // trace level
+constexpr double NARROW = 1e-14;   // width of a finished bracket, relative to the root
+constexpr double TINY = 1e-300;    // the same for a root at zero
+constexpr double INFINITE = 1e29;  // some functions give 1e30 for infinity
+constexpr int STEPS_TRACED = 3;    // trace level
 
 /// One row as a function of one variable, in which it is strictly monotone.
 class Equation {
@@ -32,7 +33,7 @@ class Equation {
 
  private:
   struct Point {
-    double x, f = NAN;  ///< NaN: the row is undefined there
+    double x, f = NAN;  ///< NaN: the row is undefined or infinite there
 
     bool isRoot() const { return std::abs(f) <= ROOT_TOLERANCE; }
     bool isDefined() const { return !std::isnan(f); }
@@ -70,7 +71,7 @@ class Equation {
 Equation::Point Equation::evaluate(double x) {
   at(ks_, ks_.vars.variableValue, slot_) = x;
   const Evaluation e = evaluateRow(ks_, row_);
-  const Point point{x, e.status == 0 ? e.value : NAN};
+  const Point point{x, e.status == 0 && std::abs(e.value) < INFINITE ? e.value : NAN};
   undefined_ |= e.status == static_cast<int>(RunStatus::UndefinedArithmetic);
   if (range_.holds(x) && (!nearest_.isDefined() || std::abs(point.f) < std::abs(nearest_.f)))
     nearest_ = point;

@@ -128,6 +128,7 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
       {"@EXP(@SQRT(X)) = 20", solved, std::pow(std::log(20), 2), 3e4, 0, none},
       {"@LOG10(X)^0.5 = 0", solved, 1, 1e9, 0, none},
       {"@NORMSINV(X) = -2", solved, 0.0227501, 1, 0, none},
+      {"@NORMSINV(X) = -9", unsolved, NAN, 1, 0, none},  // leaps to -infinity
       {"@SINH(X - 50) = 3", solved, 50 + std::asinh(3), 100.01, 0, none},
       {"@SINH(X - 50) = 3", unsolved, 52, 100.01, 52, 200},
       {"165*@ATAN(X) = 259.1738244193741", solved, 21798, 0, 0, none, true},  // flat: rounding moves the root
