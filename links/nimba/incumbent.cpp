@@ -110,7 +110,7 @@ bool Incumbent::offer(std::vector<double> values) {
   if (!isLinear_ || !holds) {
     // Where a function jumps, a row's tolerance may be all that keeps the point on the better side: then the
     // objective at the displayed values counts.
-    constexpr double rounding = 1e-13;
+    constexpr double rounding = 1e-14;
     Solution shown;
     if (evaluate(asDisplayed(model_.data, values), shown) &&
         (!holds || !isSame(point.objective, shown.objective))) {

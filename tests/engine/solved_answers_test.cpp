@@ -78,6 +78,9 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
        "A = 1000*K; B = 450*L; C = 3500*N; K <= 60*U; L <= 60*V; N <= 60*W; A + B + C <= 50000; "
        "@GIN(K); @GIN(L); @GIN(N); @BIN(U); @BIN(V); @BIN(W);",
        "3612.875"},
+      // a bound where a fee would end
+      {"MAX = 2*X + Y + @IF(Y #LE# 2, 0.5*Y, 3*Y - 5) - 5*@IF(Y #LE# 10, 1, 0); X + Y = 10; X <= 10; Y <= 10;",
+       "30.000"},
       // beside nonlinear terms
       {"MIN = (X - 9)^2 + 5*@IF(X #GE# 9, 1, 0); X <= 20;", "0.000"},
       {"MIN = @FLOOR(X/3) + (X - 9)^2; X <= 20;", "2.000"},
