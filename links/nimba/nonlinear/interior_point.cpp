@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "links/nimba/nonlinear/distinct_rows.h"
+#include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
 #include "links/plain_numbers.h"
 
@@ -19,6 +20,7 @@ constexpr int MOST_IDLE_ITERATIONS = 60;   // without gain, at a feasible point
 constexpr int MOST_LOST_ITERATIONS = 120;  // without halving the violation of the rows
 constexpr int MOST_RESTORATIONS = 200;     // in a row, while the solver only looks for a feasible point
 constexpr double BEGINNING = 1e-3;         // seconds
+constexpr double FAR_BELOW = -1e12;        // an objective that may be unbounded
 
 double solverBound(double bound) {
   return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
@@ -128,7 +130,7 @@ class LocalProblem : public Ipopt::TNLP {
     now.objective = data_.sense * objective + data_.constant;
     now.infeasibility = infeasibility;
     result_.iterations = iteration;
-    return !watch_.shallStop() && !isStalled(iteration, objective, infeasibility);
+    return !watch_.shallStop() && !isStalled(iteration, objective, infeasibility) && !isUnbounded(objective);
   }
 
   void finalize_solution(Ipopt::SolverReturn, int n, const double* x, const double*, const double*, int m,
@@ -159,6 +161,13 @@ class LocalProblem : public Ipopt::TNLP {
     return iteration - bestIteration_ > MOST_IDLE_ITERATIONS && objective <= best_ + same;
   }
 
+  // On unbounded problems the method would take thousands of iterations.
+  bool isUnbounded(double objective) {
+    if (checkedRays_ || objective > FAR_BELOW) return false;
+    checkedRays_ = true;
+    return result_.unbounded = hasRecessionDirection(model_, data_, watch_);
+  }
+
   NBmodel& model_;
   const ModelData& data_;
   const DistinctRows& distinct_;
@@ -170,6 +179,7 @@ class LocalProblem : public Ipopt::TNLP {
   RunResult& result_;
   double best_ = NB_INFINITY;
   int bestIteration_ = 0;
+  bool checkedRays_ = false;
   std::vector<int> placeOfRow_;  // among the distinct ones
   std::vector<double> allRows_, allSlopes_;
   double leastInfeasibility_ = NB_INFINITY;

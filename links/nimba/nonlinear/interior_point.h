@@ -19,7 +19,8 @@ struct RunResult {
   RunEnd end = RunEnd::Unfinished;
   std::vector<double> values, multipliers;
   int iterations = 0;
-  bool stalled = false;  // at an infeasible point
+  bool stalled = false;    // at an infeasible point
+  bool unbounded = false;  // the problem is
 };
 
 // How the barrier parameter is lowered. Where one of Adaptive and Monotone fails, the other may succeed; Last

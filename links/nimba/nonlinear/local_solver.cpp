@@ -63,7 +63,8 @@ int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, 
              bool gained, bool convex) {
   const bool feasible =
       solution.relativeInfeasibility <= 10 * realParameter(model, Parameter::NonlinearFeasibility);
-  if (feasible && data.sense * solution.objective < -BEYOND_ALL_VALUES) return NB_STATUS_UNBOUNDED;
+  if (feasible && (run.unbounded || data.sense * solution.objective < -BEYOND_ALL_VALUES))
+    return NB_STATUS_UNBOUNDED;
   switch (run.end) {
     case RunEnd::Solved:
       return !feasible ? NB_STATUS_UNKNOWN : convex ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL;
@@ -191,7 +192,8 @@ class LocalSearch {
     if (effort_ == Effort::Full && intParameter(model_, Parameter::GlobalLook) != 0) searchBelowSamples();
     if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isInfinite(objectiveBound_) &&
         (improvesAtPole(model_, tightened_, best_) ||
-         (hasHugeValues(best_) && improvesAtHugeValues(model_, tightened_, best_))))
+         (hasHugeValues(best_) && (hasRecessionDirection(model_, problem_, watch_) ||
+                                   improvesAtHugeValues(model_, tightened_, best_)))))
       best_.status = NB_STATUS_UNBOUNDED;
     const int stopped = watch_.reason();
     if (effort_ == Effort::Full &&
@@ -246,10 +248,12 @@ class LocalSearch {
     constexpr double mostViolated = 1e-7;
     Solution found;
     if (solveConvexQuadratic(model_, problem_, watch_, found) != NB_OK ||
-        (found.status != NB_STATUS_OPTIMAL && found.status != NB_STATUS_INFEASIBLE &&
-         found.status != NB_STATUS_UNBOUNDED) ||
         found.relativeInfeasibility > mostViolated)
       return false;
+    if (found.status != NB_STATUS_OPTIMAL && found.status != NB_STATUS_INFEASIBLE) {
+      if (found.primal.empty() || !hasRecessionDirection(model_, problem_, watch_)) return false;
+      found.status = NB_STATUS_UNBOUNDED;
+    }
     best_ = std::move(found);
     best_.bestStart = 0;
     best_.nonlinearIterations = best_.barrierIterations;
