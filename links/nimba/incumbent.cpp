@@ -5,10 +5,10 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/forms/idle_columns.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/integer_rows.h"

@@ -8,8 +8,8 @@
 #include <optional>
 #include <random>
 
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/forms/discrete_form.h"
-#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/quadratic/outer_approximation.h"
 #include "links/nimba/quadratic/quadratic_search.h"

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "links/nimba/branch_price/block_split.h"
-#include "links/nimba/branch_price/knapsack.h"
+#include "links/nimba/integer/knapsack.h"
 
 namespace karst::nimba {
 

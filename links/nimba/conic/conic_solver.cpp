@@ -6,11 +6,11 @@
 
 #include "links/nimba/conic/conic_form.h"
 #include "links/nimba/conic/mirrored_columns.h"
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/node_limit.h"
-#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/runs/solver_lock.h"

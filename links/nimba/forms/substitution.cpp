@@ -5,7 +5,7 @@
 #include <numeric>
 #include <unordered_map>
 
-#include "links/nimba/nonlinear/displayed_values.h"
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/row_code.h"
 #include "links/nimba/rows/row_terms.h"

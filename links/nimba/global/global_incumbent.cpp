@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "links/nimba/nonlinear/displayed_values.h"
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/integer_rows.h"

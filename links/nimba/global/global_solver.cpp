@@ -3,10 +3,10 @@
 #include <cmath>
 #include <utility>
 
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/global/spatial_search.h"
 #include "links/nimba/integer/integer_enumeration.h"
-#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"

@@ -5,10 +5,10 @@
 #include <map>
 #include <numeric>
 
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/k_best.h"
-#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/groups.h"
 #include "links/nimba/rows/matrix.h"

@@ -7,7 +7,7 @@
 #include <tuple>
 #include <utility>
 
-#include "links/nimba/branch_price/knapsack.h"
+#include "links/nimba/integer/knapsack.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/integer_rows.h"

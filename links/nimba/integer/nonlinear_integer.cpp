@@ -9,11 +9,11 @@
 #include <cmath>
 #include <optional>
 
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer_enumeration.h"
 #include "links/nimba/linear/clp_model.h"
-#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/nonlinear/interior_point.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/multistart.h"

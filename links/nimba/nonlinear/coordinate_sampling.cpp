@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/calculations/lapack.h"
-#include "links/nimba/nonlinear/displayed_values.h"
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/stochastic/latin_hypercube.h"
 
 namespace karst::nimba {

@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/coordinate_sampling.h"
-#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/nonlinear/least_squares.h"
 #include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/nonlinear/optimum_finish.h"

@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "links/nimba/calculations/lapack.h"
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/rows/tangent_problem.h"
 #include "links/nimba/search_library.h"
 

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <map>
 
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/nonlinear/displayed_values.h"
 
 namespace karst::nimba {
 namespace {

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/incumbent.h"
-#include "links/nimba/nonlinear/displayed_values.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/code_value.h"
 #include "links/nimba/rows/row_terms.h"

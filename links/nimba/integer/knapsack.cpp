@@ -1,4 +1,4 @@
-#include "links/nimba/branch_price/knapsack.h"
+#include "links/nimba/integer/knapsack.h"
 
 #include <algorithm>
 #include <cmath>

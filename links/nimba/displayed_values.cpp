@@ -1,4 +1,4 @@
-#include "links/nimba/nonlinear/displayed_values.h"
+#include "links/nimba/displayed_values.h"
 
 #include <algorithm>
 #include <cmath>
