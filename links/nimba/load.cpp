@@ -1,65 +1,67 @@
 #include <algorithm>
-#include <atomic>
 #include <cmath>
-#include <new>
 
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
 #include "links/nimba/rows/row_terms.h"
-#include "links/nimba/runs/parallel.h"
+#include "links/nimba/runs/guarded_call.h"
 
 namespace karst::nimba {
 namespace {
 
-// A model's postfix code wherever it stands: with the caller, or in the model.
-struct CodeView {
-  std::span<const int> words;
-  std::span<const double> numbers;
-  CodeSpan objective;
-  std::span<const CodeSpan> rows;
+// The linear terms of a model's rows, as they are read row by row. The objective is row -1.
+class LinearRows {
+ public:
+  explicit LinearRows(int rows) : places_(rows + 1) {}
 
-  std::span<const int> of(int row) const {  // -1 = objective
-    const CodeSpan& place = row < 0 ? objective : rows[row];
-    return words.subspan(place.start, place.length);
+  // Replaces what the row had before.
+  void put(int row, const std::vector<LinearTerm>& terms, double constant) {
+    places_[row + 1] = {terms_.size(), terms.size(), constant};
+    terms_.insert(terms_.end(), terms.begin(), terms.end());
   }
-};
 
-// What the analysis of some neighbouring rows gives; the objective is row -1.
-struct RowBlock {
-  int first = 0, end = 0;
-  std::vector<LinearTerm> linear;
-  std::vector<int> linearCounts;
-  std::vector<QuadraticTerm> products;
-  std::vector<int> nonlinearRows;
-  std::vector<SemidefiniteMatrix> matrices;
-  std::vector<double> constants;
-};
-
-struct RowError {
-  int code = NB_OK;
-  int row = 0;
-};
-
-// Blocks of about the same amount of code, several for each thread.
-std::vector<RowBlock> splitRows(const CodeView& code, int threads) {
-  const int rows = static_cast<int>(code.rows.size());
-  const size_t wanted = std::max<size_t>(1 << 14, code.words.size() / (8 * threads));
-  std::vector<RowBlock> blocks;
-  size_t length = 0;
-  int first = -1;
-  for (int row = -1; row < rows; ++row) {
-    length += code.of(row).size();
-    if (length < wanted && row + 1 < rows) continue;
-    blocks.emplace_back();
-    blocks.back().first = first;
-    blocks.back().end = row + 1;
-    first = row + 1;
-    length = 0;
+  // Turns them into costs, right-hand sides and the column-wise matrix.
+  void fill(ModelData& data) const {
+    data.constant = places_[0].constant;
+    data.cost.assign(data.columns, 0.0);
+    for (const LinearTerm& term : termsOf(-1)) data.cost[term.column] = term.coefficient;
+    data.rhs.resize(data.rows);
+    for (int i = 0; i < data.rows; ++i) data.rhs[i] = 0 - places_[i + 1].constant;
+    data.matrix = columnWise(data.columns, [&](auto take) {
+      for (int i = 0; i < data.rows; ++i)
+        for (const LinearTerm& term : termsOf(i)) take(i, term.column, term.coefficient);
+    });
   }
-  return blocks;
-}
+
+ private:
+  struct Place {
+    size_t first = 0, count = 0;
+    double constant = 0;
+  };
+
+  std::span<const LinearTerm> termsOf(int row) const {
+    return std::span(terms_).subspan(places_[row + 1].first, places_[row + 1].count);
+  }
+
+  std::vector<LinearTerm> terms_;
+  std::vector<Place> places_;
+};
+
+}  // namespace
+
+// A linear model that arrives row by row: only the terms of a row are kept, not its code.
+struct RowWiseBuild {
+  RowWiseBuild(ModelData columns) : data(std::move(columns)), reader({}, data.columns), rows(data.rows) {}
+
+  ModelData data;
+  std::vector<double> numbers;  // they count on over all rows
+  TermReader reader;
+  LinearRows rows;
+};
+
+namespace {
 
 // A row of one instruction: the matrix's order, the count of its elements, and column, i and j of each.
 bool readMatrix(std::span<const int> code, int row, int columns, SemidefiniteMatrix& matrix) {
@@ -74,173 +76,140 @@ bool readMatrix(std::span<const int> code, int row, int columns, SemidefiniteMat
   return true;
 }
 
-RowError readBlock(const CodeView& code, int columns, TermReader& reader, RowBlock& block) {
-  size_t words = 0;
-  for (int row = block.first; row < block.end; ++row) words += code.of(row).size();
-  block.linear.reserve(words / 6 + 1);  // what a coefficient, its column and their sum take
-  for (int row = block.first; row < block.end; ++row) {
-    if (code.of(row)[0] == ScalarCode::EP_POSD) {
-      if (!readMatrix(code.of(row), row, columns, block.matrices.emplace_back())) return {NB_ERR_CODE, row};
-      block.linearCounts.push_back(0);
-      block.constants.push_back(0);
-      continue;
+// Reads the rows from the model's code: linear terms, quadratic ones, functions and matrices.
+class RowAnalysis {
+ public:
+  explicit RowAnalysis(NBmodel& model)
+      : model_(model), data_(model.data), reader_(data_.code.numbers, data_.columns), linear_(data_.rows) {}
+
+  int run() {
+    data_.quadratic.clear();
+    data_.matrices.clear();
+    const size_t words = data_.code.words.size(), step = std::max<size_t>(1 << 14, words / 100);
+    size_t done = 0, shown = 0;
+    for (int row = -1; row < data_.rows; ++row) {
+      if (const int error = read(row)) return failAt(row, error);
+      done += codeOf(row).size();
+      if (done < shown + step && row + 1 < data_.rows) continue;
+      shown = done;
+      model_.progress.loaded = std::min(100.0 * done / words, 100.0);
+      if (callbackStops(model_, NB_AT_LOAD)) return NB_ERR_INTERRUPTED;
     }
-    const RowKind kind = reader.read(code.of(row));
-    if (const int error = errorOf(kind)) return {error, row};
-    if (kind == RowKind::Nonlinear) {
-      block.nonlinearRows.push_back(row);
-      block.linearCounts.push_back(0);
-      block.constants.push_back(0);
-      continue;
-    }
-    block.linear.insert(block.linear.end(), reader.linear.begin(), reader.linear.end());
-    block.linearCounts.push_back(static_cast<int>(reader.linear.size()));
-    block.constants.push_back(reader.constant);
-    for (const ProductTerm& term : reader.products)
-      block.products.push_back({row, term.column1, term.column2,
-                                term.column1 == term.column2 ? 2 * term.coefficient : term.coefficient});
+    data_.stochastic.usesParameters = reader_.metRandom;
+    if (const int error = readFunctions()) return error;
+    linear_.fill(data_);
+    return NB_OK;
   }
-  return {};
-}
 
-// The linear part of a row, wherever it is kept.
-struct RowPart {
-  std::span<const LinearTerm> terms;
-  double constant = 0;
-};
+ private:
+  std::span<const int> codeOf(int row) const {
+    return data_.code.at(row < 0 ? data_.code.objective : data_.code.rows[row]);
+  }
 
-// Turns the rows' linear terms into costs, right-hand sides and the column-wise matrix; the objective comes
-// first.
-void buildMatrix(ModelData& data, const std::vector<RowPart>& rows) {
-  data.constant = rows[0].constant;
-  data.cost.assign(data.columns, 0.0);
-  for (const LinearTerm& term : rows[0].terms) data.cost[term.column] = term.coefficient;
-  data.rhs.resize(data.rows);
-  for (int i = 0; i < data.rows; ++i) data.rhs[i] = 0 - rows[i + 1].constant;
-  data.matrix = columnWise(data.columns, [&](auto take) {
-    for (int i = 0; i < data.rows; ++i)
-      for (const LinearTerm& term : rows[i + 1].terms) take(i, term.column, term.coefficient);
-  });
-}
+  int failAt(int row, int error) {
+    model_.solution.errorRow = row;
+    return error;
+  }
 
-// Rows whose functions have to be kept as such: nonlinear ones, and with them all quadratic ones.
-struct FunctionRows {
-  std::vector<int> rows;
-  std::vector<RowFunction> functions;
-  std::vector<std::vector<LinearTerm>> linear;  // what stands outside the functions
-  std::vector<double> constants;
-};
-
-RowError readFunctions(const CodeView& code, int columns, int threads, FunctionRows& found) {
-  const size_t count = found.rows.size();
-  found.functions.resize(count);
-  found.linear.resize(count);
-  found.constants.resize(count);
-  std::vector<int> errors(count);
-  constexpr size_t worthThreads = 64;
-  inParallel(static_cast<int>(count), count > worthThreads ? threads : 1, [&](int i, int) {
-    found.functions[i].row = found.rows[i];
-    errors[i] = errorOf(readFunction(code.of(found.rows[i]), code.numbers, columns, found.functions[i],
-                                     found.constants[i], found.linear[i]));
-  });
-  for (size_t i = 0; i < count; ++i)
-    if (errors[i] != NB_OK) return {errors[i], found.rows[i]};
-  return {};
-}
-
-RowError analyse(NBmodel& model, const CodeView& code) {
-  ModelData& data = model.data;
-  const int threads = std::max(intParameter(model, Parameter::Threads), 1);
-  std::vector<RowBlock> blocks = splitRows(code, threads);
-  std::atomic<bool> stopped = false;
-  std::atomic<int> done = 0;
-  std::vector<RowError> errors(blocks.size());
-  std::vector<TermReader> readers(threads, TermReader(code.numbers, data.columns));
-  inParallel(static_cast<int>(blocks.size()), threads, [&](int i, int thread) {
-    if (stopped) return;
-    errors[i] = readBlock(code, data.columns, readers[thread], blocks[i]);
-    if (errors[i].code != NB_OK) stopped = true;
-    ++done;
-    if (thread > 0) return;  // callbacks stay on the caller's thread
-    model.progress.loaded = 100.0 * done / blocks.size();
-    if (callbackStops(model, NB_AT_LOAD)) {
-      errors[i] = {NB_ERR_INTERRUPTED, blocks[i].first};
-      stopped = true;
+  int read(int row) {
+    const std::span<const int> code = codeOf(row);
+    if (code[0] == ScalarCode::EP_POSD)
+      return readMatrix(code, row, data_.columns, data_.matrices.emplace_back()) ? NB_OK : NB_ERR_CODE;
+    const RowKind kind = reader_.read(code);
+    if (const int error = errorOf(kind)) return error;
+    if (kind == RowKind::Nonlinear) {
+      functionRows_.push_back(row);
+      return NB_OK;
     }
-  });
-  data.stochastic.usesParameters = std::ranges::any_of(readers, &TermReader::metRandom);
-  for (const RowError& error : errors)
-    if (error.code != NB_OK) return error;
-
-  std::vector<RowPart> rows;
-  rows.reserve(data.rows + 1);
-  FunctionRows functions;
-  data.quadratic.clear();
-  data.matrices.clear();
-  for (const RowBlock& block : blocks) {
-    const LinearTerm* terms = block.linear.data();
-    for (size_t i = 0; i < block.linearCounts.size(); terms += block.linearCounts[i++])
-      rows.push_back({{terms, static_cast<size_t>(block.linearCounts[i])}, block.constants[i]});
-    functions.rows.insert(functions.rows.end(), block.nonlinearRows.begin(), block.nonlinearRows.end());
-    data.quadratic.insert(data.quadratic.end(), block.products.begin(), block.products.end());
-    data.matrices.insert(data.matrices.end(), block.matrices.begin(), block.matrices.end());
+    linear_.put(row, reader_.linear, reader_.constant);
+    for (const ProductTerm& term : reader_.products)
+      data_.quadratic.push_back({row, term.column1, term.column2,
+                                 term.column1 == term.column2 ? 2 * term.coefficient : term.coefficient});
+    return NB_OK;
   }
 
   // Quadratic terms are kept as such only when the whole model is quadratic.
-  if (!functions.rows.empty() || intParameter(model, Parameter::QuadraticRecognition) == 0) {
-    for (const QuadraticTerm& term : data.quadratic)
-      if (functions.rows.empty() || functions.rows.back() != term.row) functions.rows.push_back(term.row);
-    std::sort(functions.rows.begin(), functions.rows.end());
-    data.quadratic.clear();
+  int readFunctions() {
+    if (!functionRows_.empty() || intParameter(model_, Parameter::QuadraticRecognition) == 0) {
+      for (const QuadraticTerm& term : data_.quadratic) functionRows_.push_back(term.row);
+      sortUnique(functionRows_);
+      data_.quadratic.clear();
+    }
+    if (functionRows_.empty()) return NB_OK;
+    Nonlinear nonlinear;
+    for (const int row : functionRows_) {
+      RowFunction& function = nonlinear.functions.emplace_back();
+      function.row = row;
+      double constant = 0;
+      std::vector<LinearTerm> alone;
+      if (const int error = errorOf(
+              readFunction(codeOf(row), data_.code.numbers, data_.columns, function, constant, alone)))
+        return failAt(row, error);
+      linear_.put(row, alone, constant);
+    }
+    model_.nonlinear = std::make_shared<Nonlinear>(std::move(nonlinear));
+    return NB_OK;
   }
-  if (!functions.rows.empty()) {
-    if (const RowError error = readFunctions(code, data.columns, threads, functions); error.code != NB_OK)
-      return error;
-    for (size_t i = 0; i < functions.rows.size(); ++i)
-      rows[functions.rows[i] + 1] = {functions.linear[i], functions.constants[i]};
-    model.nonlinear = std::make_shared<Nonlinear>(Nonlinear{std::move(functions.functions)});
-  }
-  buildMatrix(data, rows);
-  return {};
+
+  NBmodel& model_;
+  ModelData& data_;
+  TermReader reader_;
+  LinearRows linear_;
+  std::vector<int> functionRows_;
+};
+
+bool allIn(const std::vector<char>& types, std::string_view allowed) {
+  return std::ranges::all_of(types, [&](char type) { return allowed.find(type) != allowed.npos; });
 }
 
-bool allIn(const std::vector<char>& types, const char* allowed) {
-  return std::all_of(types.begin(), types.end(), [&](char type) {
-    return std::string_view(allowed).find(type) != std::string_view::npos;
+bool isSound(const ModelData& data, bool fromCode) {
+  const auto rows = static_cast<size_t>(data.rows), columns = static_cast<size_t>(data.columns);
+  const auto isNumber = [](double bound) { return !std::isnan(bound); };
+  const auto fits = [&](const CodeSpan& place) {
+    return place.start >= 0 && place.length > 0 &&
+           static_cast<size_t>(place.start) + place.length <= data.code.words.size();
+  };
+  return data.rowType.size() == rows && data.columnType.size() == columns && data.lower.size() == columns &&
+         data.upper.size() == columns && allIn(data.rowType, "LEG") && allIn(data.columnType, "CIB") &&
+         std::ranges::all_of(data.lower, isNumber) && std::ranges::all_of(data.upper, isNumber) &&
+         (!fromCode || (data.code.rows.size() == rows && fits(data.code.objective) &&
+                        std::ranges::all_of(data.code.rows, fits)));
+}
+
+// What both ways to load a model begin with.
+ModelData columnsOnly(int rows, int columns, const char* types, const double* lower, const double* upper,
+                      const double* start) {
+  ModelData data;
+  data.rows = rows;
+  data.columns = columns;
+  data.columnType.assign(types, types + columns);
+  data.lower.assign(lower, lower + columns);
+  data.upper.assign(upper, upper + columns);
+  if (start) data.start.assign(start, start + columns);
+  return data;
+}
+
+// Takes a row into the row-wise build; an error names it.
+int addRow(NBmodel* model, int row, int length, const int* code, int* nonzeros) {
+  if (!model || !model->rowWiseBuild || length < 1 || !code) return NB_ERR_ARGUMENT;
+  RowWiseBuild& build = *model->rowWiseBuild;
+  if (row >= build.data.rows) return NB_ERR_INDEX;
+  return guardedCall([&]() -> int {
+    build.reader.setNumbers(build.numbers);
+    const RowKind kind = build.reader.read({code, static_cast<size_t>(length)});
+    if (kind != RowKind::Linear) {
+      model->solution.errorRow = row;
+      return errorOf(kind) ? errorOf(kind) : int{NB_ERR_NOT_LINEAR};
+    }
+    build.rows.put(row, build.reader.linear, build.reader.constant);
+    if (nonzeros) *nonzeros = static_cast<int>(build.reader.linear.size());
+    return NB_OK;
   });
 }
 
-bool isSound(const ModelData& data, const CodeView* code) {
-  const auto rows = static_cast<size_t>(data.rows), columns = static_cast<size_t>(data.columns);
-  if (data.rows < 0 || data.columns < 0 || data.rowType.size() != rows || data.columnType.size() != columns ||
-      data.lower.size() != columns || data.upper.size() != columns || !allIn(data.rowType, "LEG") ||
-      !allIn(data.columnType, "CIB"))
-    return false;
-  for (size_t j = 0; j < columns; ++j)
-    if (std::isnan(data.lower[j]) || std::isnan(data.upper[j])) return false;
-  if (code) {
-    const auto fits = [&](const CodeSpan& place) {
-      return place.start >= 0 && place.length > 0 &&
-             static_cast<size_t>(place.start) + place.length <= code->words.size();
-    };
-    return code->rows.size() == rows && fits(code->objective) &&
-           std::all_of(code->rows.begin(), code->rows.end(), fits);
-  }
-  const SparseMatrix& matrix = data.matrix;
-  const auto isRow = [&](int row) { return row >= 0 && row < data.rows; };
-  return data.cost.size() == columns && data.rhs.size() == rows && matrix.start.size() == columns + 1 &&
-         matrix.start[0] == 0 && std::is_sorted(matrix.start.begin(), matrix.start.end()) &&
-         matrix.row.size() == static_cast<size_t>(matrix.start.back()) &&
-         matrix.value.size() == matrix.row.size() &&
-         std::all_of(matrix.row.begin(), matrix.row.end(), isRow) &&
-         std::all_of(data.quadratic.begin(), data.quadratic.end(), [&](const QuadraticTerm& term) {
-           return term.row >= -1 && term.row < data.rows && term.column1 >= 0 &&
-                  term.column1 <= term.column2 && term.column2 < data.columns;
-         });
-}
+}  // namespace
 
-// Takes over model.data, whose rows are read from `code` unless it is null.
-int finish(NBmodel& model, const CodeView* code) {
+int finishLoad(NBmodel& model, bool fromCode) {
   model.nonlinear.reset();
   model.convexity = -1;
   model.solution = {{.status = NB_STATUS_UNLOADED}};
@@ -250,35 +219,21 @@ int finish(NBmodel& model, const CodeView* code) {
   model.excluded.clear();
   model.infeasibleSet = model.unboundedSet = {};
   model.scenarios.reset();
-  RowError error;
-  if (!isSound(model.data, code))
-    error = {NB_ERR_ARGUMENT, -2};
-  else if (callbackStops(model, NB_AT_LOAD_START))
-    error = {NB_ERR_INTERRUPTED, -2};
-  else if (code)
-    try {
-      error = analyse(model, *code);
-    } catch (const std::bad_alloc&) {
-      error = {NB_ERR_MEMORY, -2};
-    }
+  int error = isSound(model.data, fromCode) ? NB_OK : NB_ERR_ARGUMENT;
+  if (!error && callbackStops(model, NB_AT_LOAD_START)) error = NB_ERR_INTERRUPTED;
+  if (!error && fromCode) error = guardedCall([&] { return RowAnalysis(model).run(); });
   model.progress.loaded = 100;
-  if (error.code == NB_OK && callbackStops(model, NB_AT_LOAD_END)) error = {NB_ERR_INTERRUPTED, -2};
-  if (error.code != NB_OK) {
+  if (!error && callbackStops(model, NB_AT_LOAD_END)) error = NB_ERR_INTERRUPTED;
+  if (error) {
     model.data = {};
     model.nonlinear.reset();
-    model.solution.errorRow = error.row;
-    return error.code;
+    return error;
   }
+  // A linear model says as much without its code.
+  if (!isNonlinear(model) && model.data.matrices.empty() && !model.data.stochastic.usesParameters)
+    model.data.code = {};
   model.solution.status = NB_STATUS_LOADED;
   return NB_OK;
-}
-
-}  // namespace
-
-int finishLoad(NBmodel& model, bool fromCode) {
-  const Instructions& held = model.data.code;
-  const CodeView code{held.words, held.numbers, held.objective, held.rows};
-  return finish(model, fromCode ? &code : nullptr);
 }
 
 }  // namespace karst::nimba
@@ -297,36 +252,60 @@ int NBloadNLPCode(NBmodel* model, int rows, int objectives, int columns, int num
       (rows > 0 && (!rowTypes || !rowStarts || !rowLengths)) ||
       (columns > 0 && (!columnTypes || !lower || !upper)))
     return NB_ERR_ARGUMENT;
-  try {
-    ModelData data;
-    data.rows = rows;
-    data.columns = columns;
+  return guardedCall([&] {
+    ModelData data = columnsOnly(rows, columns, columnTypes, lower, upper, startPoint);
     data.sense = *sense < 0 ? -1 : 1;
     data.rowType.assign(rowTypes, rowTypes + rows);
-    data.columnType.assign(columnTypes, columnTypes + columns);
-    data.lower.assign(lower, lower + columns);
-    data.upper.assign(upper, upper + columns);
-    if (startPoint) data.start.assign(startPoint, startPoint + columns);
-    std::vector<CodeSpan> places(rows);
-    for (int i = 0; i < rows; ++i) places[i] = {rowStarts[i], rowLengths[i]};
-    const CodeView view{{code, static_cast<size_t>(codeLength)},
-                        {numbers, static_cast<size_t>(numberCount)},
-                        {*objectiveStart, *objectiveLength},
-                        places};
+    data.code.words.assign(code, code + codeLength);
+    data.code.numbers.assign(numbers, numbers + numberCount);
+    data.code.objective = {*objectiveStart, *objectiveLength};
+    for (int i = 0; i < rows; ++i) data.code.rows.push_back({rowStarts[i], rowLengths[i]});
     model->data = std::move(data);
-    const int result = finish(*model, &view);
-    // A linear model says as much without its code.
-    if (result == NB_OK && (model->nonlinear || !model->data.quadratic.empty() ||
-                            !model->data.matrices.empty() || model->data.stochastic.usesParameters))
-      model->data.code = {{view.words.begin(), view.words.end()},
-                          {view.numbers.begin(), view.numbers.end()},
-                          view.objective,
-                          std::move(places)};
-    return result;
-  } catch (const std::bad_alloc&) {
-    model->data = {};
-    return NB_ERR_MEMORY;
-  }
+    return finishLoad(*model, true);
+  });
+}
+
+int NBloadLPInstRowWise(NBmodel* model, int rows, int objectives, int columns, const char* columnTypes,
+                        const int*, const double* startPoint, const double* lower, const double* upper) {
+  if (!model || rows < 0 || objectives != 1 || columns < 0 ||
+      (columns > 0 && (!columnTypes || !lower || !upper)))
+    return NB_ERR_ARGUMENT;
+  return guardedCall([&] {
+    model->rowWiseBuild =
+        std::make_shared<RowWiseBuild>(columnsOnly(rows, columns, columnTypes, lower, upper, startPoint));
+    return NB_OK;
+  });
+}
+
+int NBaddLRWNumbers(NBmodel* model, int count, const double* numbers, const int*) {
+  if (!model || !model->rowWiseBuild || count < 0 || (count > 0 && !numbers)) return NB_ERR_ARGUMENT;
+  std::vector<double>& held = model->rowWiseBuild->numbers;
+  held.insert(held.end(), numbers, numbers + count);
+  return NB_OK;
+}
+
+int NBaddLRWobjective(NBmodel* model, int sense, int length, const int* code, int* nonzeros) {
+  const int error = addRow(model, -1, length, code, nonzeros);
+  if (error == NB_OK) model->rowWiseBuild->data.sense = sense < 0 ? -1 : 1;
+  return error;
+}
+
+int NBaddLRWconstraint(NBmodel* model, char type, int length, const int* code, int* nonzeros) {
+  const int row =
+      model && model->rowWiseBuild ? static_cast<int>(model->rowWiseBuild->data.rowType.size()) : 0;
+  const int error = addRow(model, row, length, code, nonzeros);
+  if (error == NB_OK) model->rowWiseBuild->data.rowType.push_back(type);
+  return error;
+}
+
+int NBbuildLRWModel(NBmodel* model) {
+  if (!model || !model->rowWiseBuild) return NB_ERR_ARGUMENT;
+  return guardedCall([&] {
+    const std::shared_ptr<RowWiseBuild> build = std::move(model->rowWiseBuild);
+    build->rows.fill(build->data);
+    model->data = std::move(build->data);
+    return finishLoad(*model, false);
+  });
 }
 
 int NBgetErrorRowIndex(NBmodel* model, int* row) {

@@ -131,7 +131,7 @@ struct ModelData {
 };
 
 class OutsideLibrary;       // see external_solver.cpp
-struct RowWiseBuild;        // see row_wise_build.cpp
+struct RowWiseBuild;        // see load.cpp
 struct Nonlinear;           // rows that are neither linear nor quadratic, see nonlinear.h
 struct StochasticSolution;  // see stochastic_solution.h
 class KBestSolutions;       // see k_best.h

@@ -51,7 +51,7 @@ enum {
   NB_ERR_INTERRUPTED = 2023,      // a callback asked to stop
   NB_ERR_COEFFICIENT = 2024,      // a linear coefficient of 1e20 or more, which no solver can bear
   NB_ERR_CONE_ROWS = 2025,        // cones or matrices with rows that are neither linear nor convex quadratic
-  NB_ERR_NO_LP_WRITER = 2029,     // the LP format can't be written for this model
+  NB_ERR_NO_LP_WRITER = 2029,     // the file's format can't hold this model
   NB_ERR_SEMICONT_DUPLICATE = 2032,  // a column is named twice as semicontinuous
   NB_ERR_GLOBAL_FUNCTION = 2038,     // function unknown to the global solver
   NB_ERR_SEMICONT_BOUND = 2047,      // bounds of a semicontinuous column don't fit
@@ -225,7 +225,6 @@ NB_API int NBsetModelDouParameter(NBmodel* model, int id, double value);
 NB_API int NBsetModelStocIntParameter(NBmodel* model, int id, int value);
 NB_API int NBsetModelStocDouParameter(NBmodel* model, int id, double value);
 NB_API int NBgetModelIntParameter(NBmodel* model, int id, int* value);
-NB_API int NBgetModelDouParameter(NBmodel* model, int id, double* value);
 NB_API int NBreadModelParameter(NBmodel* model, const char* file);
 NB_API int NBwriteModelParameter(NBmodel* model, const char* file);
 
@@ -449,8 +448,8 @@ NB_API int NBreadMPIFile(NBmodel* model, const char* file);
 // text: at most 256 characters, zero byte included.
 NB_API int NBgetFileError(NBmodel* model, int* line, char* text);
 NB_API int NBwriteMPSFile(NBmodel* model, const char* file, int format);
-NB_API int NBwriteLPFile(NBmodel* model, const char* file);
 NB_API int NBwriteMPIFile(NBmodel* model, const char* file);
+// A linear model, in the row-by-row syntax of ntx files.
 NB_API int NBwriteNIMBAFile(NBmodel* model, const char* file);
 NB_API int NBwriteSMPSFile(NBmodel* model, const char* core, const char* time, const char* stoc, int format);
 NB_API int NBwriteSMPIFile(NBmodel* model, const char* core, const char* time, const char* stoc);

@@ -96,14 +96,6 @@ int NBgetModelIntParameter(NBmodel* model, int id, int* value) {
   return NB_OK;
 }
 
-int NBgetModelDouParameter(NBmodel* model, int id, double* value) {
-  const Entry* entry = findEntry(id);
-  if (!model || !value) return NB_ERR_ARGUMENT;
-  if (!entry || entry->kind != Kind::Real) return NB_ERR_PARAMETER;
-  *value = realParameter(*model, static_cast<Parameter>(id));
-  return NB_OK;
-}
-
 // One parameter a line: its number, its value, and its name for the reader.
 int NBwriteModelParameter(NBmodel* model, const char* file) {
   if (!model || !file) return NB_ERR_ARGUMENT;

@@ -150,9 +150,6 @@ TEST_F(ModelFiles, MpsKeepsEverythingInBothForms) {
     EXPECT_EQ(DESCRIBED, described(data())) << written();
     EXPECT_EQ("SMALL ONE", data().names.title);
   }
-  ASSERT_EQ(0, NBwriteLPFile(model_, path_.c_str()));
-  ASSERT_EQ(0, NBreadLPFile(model_, path_.c_str())) << written();
-  EXPECT_EQ(DESCRIBED, described(data())) << written();
 }
 
 TEST_F(ModelFiles, FixedMpsTakesNamesWithBlanks) {
@@ -187,6 +184,7 @@ Subject To
  q: z + [ x^2 ] >= 1
 Bounds
  -inf <= x <= 8
+ 2 <= v <= 9
  z free
  y >= 1
  w = 3
@@ -194,23 +192,30 @@ Generals
  y
 Binary
  b
+Semi-Continuous
+ v
+SOS
+ s: S2:: x:2 y:1
 End
 )";
   ASSERT_EQ(0, NBreadLPFile(model_, file(text)));
   EXPECT_EQ(R"(-1 7
-x C 1 -inf 8 | 0:1 1:1 2:1 4:1
-y I 3 1 inf | 0:1 1:-2 4:-2
-z C 0 -inf inf | 3:1
+x C 1 -inf 8 | 0:1 1:1 2:1 3:1
+y I 3 1 inf | 0:1 1:-2 2:-2
+z C 0 -inf inf | 4:1
+v C 0 0 inf |
 w C 0 3 3 |
 b B 0 0 1 |
 c1 L 4
 R2 G -3
+R2_UP L 10
 c4 L 5
 q G 1
-R2_UP L 10
 q-1 0 0 4
 q-1 0 1 1
-q3 0 0 2
+q4 0 0 2
+s3 2 9
+set2 0 1 0
 )",
             described(data()));
 }
@@ -261,28 +266,6 @@ TEST_F(ModelFiles, QuadraticSectionsListATriangleOrAll) {
     ASSERT_EQ(1u, data().quadratic.size());
     EXPECT_EQ(c.coefficient, data().quadratic[0].coefficient);
   }
-}
-
-TEST_F(ModelFiles, LpWriterRenamesWhatWouldReadAsSomethingElse) {
-  const char* text = R"(NAME
-ROWS
- N  MIN
- L  3
-COLUMNS
-    END  3  1
-    2X  3  1
-    A-B  MIN  1
-    A+B  3  1
-RHS
-    RHS  3  4
-ENDATA
-)";
-  ASSERT_EQ(0, NBreadMPSFile(model_, file(text), 0));
-  ASSERT_EQ(0, NBwriteLPFile(model_, path_.c_str()));
-  ASSERT_EQ(0, NBreadLPFile(model_, path_.c_str())) << written();
-  std::vector<std::string> names = data().names.columns;
-  std::sort(names.begin(), names.end());
-  EXPECT_EQ((std::vector<std::string>{"A_B", "A_B_2", "_2X", "_END"}), names);
 }
 
 TEST_F(ModelFiles, MistakesNameTheirLine) {
@@ -359,7 +342,7 @@ TEST_F(ModelFiles, ConesAreKept) {
   ASSERT_EQ(0, NBwriteMPIFile(model_, path_.c_str()));
   ASSERT_EQ(0, NBreadMPIFile(model_, path_.c_str())) << written();
   expectCones();
-  EXPECT_EQ(NB_ERR_NO_LP_WRITER, NBwriteLPFile(model_, path_.c_str()));
+  EXPECT_EQ(NB_ERR_NO_LP_WRITER, NBwriteNIMBAFile(model_, path_.c_str()));
 }
 
 TEST_F(ModelFiles, LongNamesAndManyEqualOnes) {

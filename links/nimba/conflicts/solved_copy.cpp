@@ -2,9 +2,8 @@
 
 #include <cmath>
 
-#include "links/nimba/files/model_files.h"
 #include "links/nimba/parameters.h"
-#include "numerics/scalar_codes.h"
+#include "links/nimba/rows/code_writer.h"
 
 namespace karst::nimba {
 
@@ -50,11 +49,9 @@ SolvedCopy::Outcome SolvedCopy::solve(ModelData data) {
 
 ModelData withoutObjective(ModelData data) {
   if (data.code.words.empty()) data.code = makeCode(data);
-  Instructions& code = data.code;
-  code.words.insert(code.words.begin(), {ScalarCode::PUSHNUM, static_cast<int>(code.numbers.size())});
-  code.numbers.push_back(0);
-  code.objective = {0, 2};
-  for (CodeSpan& row : code.rows) row.start += 2;
+  CodeWriter writer(data.code);
+  writer.pushNumber(0);
+  data.code.objective = writer.cut();
   return data;
 }
 

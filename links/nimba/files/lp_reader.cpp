@@ -7,14 +7,57 @@
 #include <unordered_map>
 #include <utility>
 
-#include "links/nimba/files/lp_vocabulary.h"
 #include "links/nimba/files/model_files.h"
+#include "links/nimba/rows/code_writer.h"
 
 namespace karst::nimba {
 
 namespace {
 
-using Section = LpSection;
+enum class Section { minimise, maximise, constraints, bounds, generals, binaries, semiContinuous, sets, end };
+
+struct Keyword {
+  const char* name;
+  Section section;
+};
+
+// Section names count at the start of a line only, and not as a label.
+constexpr Keyword KEYWORDS[] = {
+    {"MINIMIZE", Section::minimise},
+    {"MINIMISE", Section::minimise},
+    {"MINIMUM", Section::minimise},
+    {"MIN", Section::minimise},
+    {"MAXIMIZE", Section::maximise},
+    {"MAXIMISE", Section::maximise},
+    {"MAXIMUM", Section::maximise},
+    {"MAX", Section::maximise},
+    {"SUBJECT TO", Section::constraints},
+    {"SUCH THAT", Section::constraints},
+    {"ST", Section::constraints},
+    {"S.T.", Section::constraints},
+    {"ST.", Section::constraints},
+    {"BOUNDS", Section::bounds},
+    {"BOUND", Section::bounds},
+    {"GENERALS", Section::generals},
+    {"GENERAL", Section::generals},
+    {"GEN", Section::generals},
+    {"INTEGERS", Section::generals},
+    {"INTEGER", Section::generals},
+    {"INT", Section::generals},
+    {"BINARIES", Section::binaries},
+    {"BINARY", Section::binaries},
+    {"BIN", Section::binaries},
+    {"SEMI-CONTINUOUS", Section::semiContinuous},
+    {"SEMIS", Section::semiContinuous},
+    {"SEMI", Section::semiContinuous},
+    {"SOS", Section::sets},
+    {"END", Section::end},
+};
+
+bool isNameCharacter(char c) {
+  return static_cast<unsigned char>(c) > ' ' &&
+         std::string_view("+-*/^<>=[]:\\").find(c) == std::string_view::npos;
+}
 
 struct Token {
   enum Kind { finished, number, name, symbol, relation, section } kind = finished;
@@ -55,7 +98,7 @@ class Lexer {
     char c = text_[at_];
     if ((c >= '0' && c <= '9') || c == '.') return scanNumber(token);
     if (c == '<' || c == '>' || c == '=') return scanRelation(token);
-    if (!isLpNameCharacter(c)) {
+    if (!isNameCharacter(c)) {
       token.kind = Token::symbol;
       token.sign = c;
       ++at_;
@@ -63,7 +106,7 @@ class Lexer {
     }
     if (first && scanKeyword(token)) return token;
     size_t end = at_;
-    while (end < text_.size() && isLpNameCharacter(text_[end])) ++end;
+    while (end < text_.size() && isNameCharacter(text_[end])) ++end;
     token.kind = Token::name;
     token.text = text_.substr(at_, end - at_);
     at_ = end;
@@ -100,7 +143,7 @@ class Lexer {
   }
 
   bool scanKeyword(Token& token) {
-    for (const LpKeyword& keyword : LP_KEYWORDS) {
+    for (const Keyword& keyword : KEYWORDS) {
       std::string_view name = keyword.name;
       size_t end = at_, k = 0;
       for (; k < name.size() && end < text_.size(); ++k) {
@@ -114,7 +157,7 @@ class Lexer {
           break;
         }
       }
-      if (k < name.size() || (end < text_.size() && isLpNameCharacter(text_[end]))) continue;
+      if (k < name.size() || (end < text_.size() && isNameCharacter(text_[end]))) continue;
       size_t next = text_.find_first_not_of(" \t", end);
       if (next != text_.npos && text_[next] == ':') continue;
       token.kind = Token::section;
@@ -134,7 +177,7 @@ class Lexer {
 
 class LpReader {
  public:
-  LpReader(std::string_view text, ModelData& data) : lexer_(text), data_(data) {}
+  LpReader(std::string_view text, ModelData& data) : lexer_(text), data_(data), code_(data.code) {}
 
   void read() {
     Token start = lexer_.take();
@@ -155,11 +198,6 @@ class LpReader {
   }
 
  private:
-  struct Term {
-    int row, column;
-    double coefficient;
-  };
-
   [[noreturn]] static void fail(const Token& token) { throw FileMistake{token.line}; }
   [[noreturn]] void fail() const { fail(lexer_.peek()); }
 
@@ -195,60 +233,66 @@ class LpReader {
 
   void readObjective() {
     data_.names.objective = takeLabel();
-    data_.constant = readExpression(-1);
+    readExpression();
+    data_.code.objective = code_.cut();
   }
 
-  // label: low <= expression <= high, or with one limit only.
+  // label: low <= expression <= high, or with one limit only. Two limits make two rows.
   void readConstraint() {
-    int row = data_.rows++;
-    std::string_view label = takeLabel();
-    data_.names.rows.push_back(label.empty() ? "R" + std::to_string(row + 1) : std::string(label));
+    const std::string_view label = takeLabel();
+    ++constraints_;
+    const std::string name = label.empty() ? "R" + std::to_string(constraints_) : std::string(label);
     char before = 0;
     double first = 0;
     if (limitAhead()) {
       first = takeLimit();
       before = takeRelation();
-    }
-    double constant = readExpression(row);
-    char type = 0;
-    double rhs = 0;
-    if (!before || lexer_.peek().kind == Token::relation) {
-      type = takeRelation();
-      rhs = takeLimit() - constant;
-    }
-    if (before) {
-      first -= constant;
       before = before == '<' ? '>' : before == '>' ? '<' : '=';  // as seen from the expression
-      if (!type) {
-        type = before, rhs = first;
-      } else {
-        if (type == '=' || before == '=' || type == before) fail();
-        ranges_.push_back({row, type == '<' ? first : rhs, type == '<' ? rhs : first});
-      }
     }
-    data_.rowType.push_back(type == '<' ? 'L' : type == '>' ? 'G' : 'E');
-    data_.rhs.push_back(rhs);
+    const size_t start = data_.code.words.size();
+    readExpression();
+    if (before && lexer_.peek().kind != Token::relation) return addRow(name, before, first);
+    const char type = takeRelation();
+    const double limit = takeLimit();
+    if (!before) return addRow(name, type, limit);
+    if (type == '=' || before == '=' || type == before) fail();
+    if (first == limit) return addRow(name, '=', limit);
+    const std::vector<int> expression(data_.code.words.begin() + start, data_.code.words.end());
+    addRow(name, before, first);
+    data_.code.words.insert(data_.code.words.end(), expression.begin(), expression.end());
+    addRow(name + (type == '<' ? "_UP" : "_LOW"), type, limit);
   }
 
-  // Adds the row's terms and returns its constant.
-  double readExpression(int row) {
-    double constant = 0;
+  // Of the expression that was written last.
+  void addRow(std::string name, char relation, double limit) {
+    code_.pushNumber(limit);
+    code_.push({ScalarCode::MINUS});
+    data_.code.rows.push_back(code_.cut());
+    data_.rowType.push_back(relation == '<' ? 'L' : relation == '>' ? 'G' : 'E');
+    data_.names.rows.push_back(std::move(name));
+    ++data_.rows;
+  }
+
+  void readExpression() {
+    code_.pushNumber(0);
     for (bool first = true;; first = false) {
       bool signs = false;
       double factor = takeSigns(signs);
       const Token& next = lexer_.peek();
       if (next.is('[')) {
-        readQuadratic(row, factor);
+        readQuadratic(factor);
       } else if (next.kind == Token::number || next.kind == Token::name) {
-        if (!first && !signs) return constant;
-        if (takeFactor(factor) || (lexer_.peek().kind == Token::name && !lexer_.peek(1).is(':')))
-          terms_.push_back({row, takeColumn(), factor});
-        else
-          constant += factor;
+        if (!first && !signs) return;
+        if (takeFactor(factor) || (lexer_.peek().kind == Token::name && !lexer_.peek(1).is(':'))) {
+          code_.addTerm(factor, takeColumn());
+        } else {
+          code_.pushNumber(factor);
+          code_.push({ScalarCode::PLUS});
+        }
       } else if (signs) {
         fail();
       } else {
-        return constant;
+        return;
       }
     }
   }
@@ -270,31 +314,31 @@ class LpReader {
   }
 
   // [ x ^ 2 + 3 x * y ] or the same followed by / 2.
-  void readQuadratic(int row, double factor) {
+  void readQuadratic(double factor) {
     lexer_.take();
-    size_t begin = data_.quadratic.size();
+    code_.pushNumber(0);
     while (!lexer_.peek().is(']')) {
       bool signs = false;
-      double coefficient = factor * takeSigns(signs);
+      double coefficient = takeSigns(signs);
       takeFactor(coefficient);
-      int first = takeColumn(), second = first;
-      Token joint = lexer_.take();
-      if (joint.is('^')) {
-        if (lexer_.take().value != 2) fail(joint);
-      } else if (joint.is('*')) {
-        second = takeColumn();
-      } else {
+      const int column = takeColumn();
+      const Token joint = lexer_.take();
+      if (joint.is('*'))
+        code_.addTerm(coefficient, column, takeColumn());
+      else if (joint.is('^') && lexer_.take().value == 2)
+        code_.addTerm(coefficient, column, column);
+      else
         fail(joint);
-      }
-      data_.quadratic.push_back({row, std::min(first, second), std::max(first, second),
-                                 first == second ? 2 * coefficient : coefficient});
     }
     lexer_.take();
-    if (!lexer_.peek().is('/')) return;
-    lexer_.take();
-    Token divisor = lexer_.take();
-    if (divisor.kind != Token::number || divisor.value == 0) fail(divisor);
-    for (size_t k = begin; k < data_.quadratic.size(); ++k) data_.quadratic[k].coefficient /= divisor.value;
+    if (lexer_.peek().is('/')) {
+      lexer_.take();
+      const Token divisor = lexer_.take();
+      if (divisor.kind != Token::number || divisor.value == 0) fail(divisor);
+      factor /= divisor.value;
+    }
+    code_.pushNumber(factor);
+    code_.push({ScalarCode::MULTIPLY, ScalarCode::PLUS});
   }
 
   bool isInfinityWord(const Token& token) const {
@@ -411,58 +455,13 @@ class LpReader {
       s.lower = std::exchange(data_.lower[s.column], 0);
       s.upper = std::exchange(data_.upper[s.column], NB_INFINITY);
     }
-    buildMatrix();
-    sumQuadratic();
-    loadRanges(data_, ranges_);
-  }
-
-  // Sorts the terms into columns; a name may occur more than once in a row.
-  void buildMatrix() {
-    data_.cost.resize(data_.columns);
-    std::vector<size_t> next(data_.columns + 1);
-    for (const Term& term : terms_) ++next[term.column + 1];
-    for (int j = 0; j < data_.columns; ++j) next[j + 1] += next[j];
-    std::vector<const Term*> sorted(terms_.size());
-    for (const Term& term : terms_) sorted[next[term.column]++] = &term;
-    SparseMatrix& matrix = data_.matrix;
-    size_t k = 0;
-    for (int j = 0; j < data_.columns; ++j) {
-      while (k < sorted.size() && sorted[k]->column == j) {
-        int row = sorted[k]->row;
-        double sum = 0;
-        for (; k < sorted.size() && sorted[k]->column == j && sorted[k]->row == row; ++k)
-          sum += sorted[k]->coefficient;
-        if (row < 0) {
-          data_.cost[j] = sum;
-        } else if (sum != 0) {
-          matrix.row.push_back(row);
-          matrix.value.push_back(sum);
-        }
-      }
-      matrix.start.push_back(int(matrix.row.size()));
-    }
-  }
-
-  void sumQuadratic() {
-    auto key = [](const QuadraticTerm& t) { return std::tuple(t.row, t.column1, t.column2); };
-    auto& terms = data_.quadratic;
-    std::stable_sort(terms.begin(), terms.end(), [&](auto& a, auto& b) { return key(a) < key(b); });
-    size_t kept = 0;
-    for (const QuadraticTerm& term : terms) {
-      if (kept > 0 && key(terms[kept - 1]) == key(term))
-        terms[kept - 1].coefficient += term.coefficient;
-      else
-        terms[kept++] = term;
-    }
-    terms.resize(kept);
-    std::erase_if(terms, [](const QuadraticTerm& t) { return t.coefficient == 0; });
   }
 
   Lexer lexer_;
   ModelData& data_;
   std::unordered_map<std::string_view, int> columns_;
-  std::vector<Term> terms_;  // by row
-  std::vector<RowRange> ranges_;
+  CodeWriter code_;
+  int constraints_ = 0;
   std::vector<std::pair<double, int>> weights_;
 };
 
@@ -472,6 +471,6 @@ class LpReader {
 
 extern "C" int NBreadLPFile(NBmodel* model, const char* file) {
   using namespace karst::nimba;
-  return readModelFile(model, file, false,
+  return readModelFile(model, file, true,
                        [](std::string_view text, ModelData& data) { LpReader(text, data).read(); });
 }

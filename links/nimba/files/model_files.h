@@ -50,9 +50,6 @@ int readModelFile(NBmodel* model, const char* file, bool fromCode,
 int writeModelFile(NBmodel* model, const char* file,
                    const std::function<int(const NBmodel&, std::string&)>& write);
 
-// The postfix code of a model that was built from linear and quadratic data.
-Instructions makeCode(const ModelData& data);
-
 // Names that differ from each other and hold only characters that `allowed` accepts, others becoming "_".
 std::vector<std::string> distinctNames(std::vector<std::string> names, bool (*allowed)(char));
 

@@ -17,11 +17,9 @@
 // Columns count from 0. Names stand last on their lines, since they may hold blanks.
 #include <algorithm>
 #include <cmath>
-#include <initializer_list>
-#include <utility>
 
 #include "links/nimba/files/model_files.h"
-#include "links/nimba/rows/row_code.h"
+#include "links/nimba/rows/code_writer.h"
 
 namespace karst::nimba {
 
@@ -30,71 +28,6 @@ namespace {
 constexpr std::string_view FIRST_LINE = "KARST MPI 1";
 
 // ---- Writing
-
-class CodeMaker {
- public:
-  explicit CodeMaker(const ModelData& data) : data_(data) {
-    terms_.resize(data.rows + 1);
-    for (int j = 0; j < data.columns; ++j) {
-      if (data.cost[j] != 0) terms_[0].push_back({j, -1, data.cost[j]});
-      for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
-        terms_[data.matrix.row[k] + 1].push_back({j, -1, data.matrix.value[k]});
-    }
-    for (const QuadraticTerm& q : data.quadratic)
-      terms_[q.row + 1].push_back(
-          {q.column1, q.column2, q.column1 == q.column2 ? q.coefficient / 2 : q.coefficient});
-  }
-
-  Instructions make() {
-    code_.objective = makeRow(-1, data_.constant);
-    for (int i = 0; i < data_.rows; ++i) code_.rows.push_back(makeRow(i, data_.rhs[i]));
-    return std::move(code_);
-  }
-
- private:
-  struct Term {
-    int column1, column2;
-    double coefficient;
-  };
-
-  CodeSpan makeRow(int row, double constant) {
-    int start = int(code_.words.size());
-    for (const SemidefiniteMatrix& matrix : data_.matrices)
-      if (matrix.row == row) {
-        push({ScalarCode::EP_POSD, matrix.order, int(matrix.elements.size())});
-        for (const auto& [column, i, j] : matrix.elements) push({column, i, j});
-        return {start, int(code_.words.size()) - start};
-      }
-    bool empty = true;
-    for (const Term& term : terms_[row + 1]) {
-      pushNumber(term.coefficient);
-      push({ScalarCode::PUSHVAR, term.column1, ScalarCode::MULTIPLY});
-      if (term.column2 >= 0) push({ScalarCode::PUSHVAR, term.column2, ScalarCode::MULTIPLY});
-      if (!std::exchange(empty, false)) push({ScalarCode::PLUS});
-    }
-    if (row >= 0) {
-      // A constraint is its left side less its right side.
-      if (empty) pushNumber(0);
-      pushNumber(constant);
-      push({ScalarCode::MINUS});
-    } else if (empty || constant != 0) {
-      pushNumber(constant);
-      if (!empty) push({ScalarCode::PLUS});
-    }
-    return {start, int(code_.words.size()) - start};
-  }
-
-  void push(std::initializer_list<int> words) { code_.words.insert(code_.words.end(), words); }
-
-  void pushNumber(double value) {
-    push({ScalarCode::PUSHNUM, int(code_.numbers.size())});
-    code_.numbers.push_back(value);
-  }
-
-  const ModelData& data_;
-  std::vector<std::vector<Term>> terms_;  // the objective's first
-  Instructions code_;
-};
 
 std::string oneLine(std::string name) {
   std::replace_if(
@@ -314,10 +247,6 @@ class MpiReader {
 };
 
 }  // namespace
-
-Instructions makeCode(const ModelData& data) {
-  return CodeMaker(data).make();
-}
 
 }  // namespace karst::nimba
 

@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "links/nimba/data_output.h"
-#include "links/nimba/files/model_files.h"
+#include "links/nimba/rows/code_writer.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/stochastic/correlations.h"
 #include "links/nimba/stochastic/stage_layout.h"

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <initializer_list>
+
+#include "links/nimba/model.h"
+#include "links/nimba/rows/row_code.h"
+
+namespace karst::nimba {
+
+// Appends rows to a model's postfix code.
+class CodeWriter {
+ public:
+  explicit CodeWriter(Instructions& code) : code_(code), cutAt_(code.words.size()) {}
+
+  void push(std::initializer_list<int> words) {
+    for (const int word : words) code_.words.push_back(word);
+  }
+  void pushNumber(double value) {
+    push({ScalarCode::PUSHNUM, static_cast<int>(code_.numbers.size())});
+    code_.numbers.push_back(value);
+  }
+  // Adds coefficient * column to the value on top.
+  void addTerm(double coefficient, int column) {
+    pushNumber(coefficient);
+    push({ScalarCode::PUSHVAR, column, ScalarCode::MULTIPLY, ScalarCode::PLUS});
+  }
+  // The same with a product of two columns.
+  void addTerm(double coefficient, int column1, int column2) {
+    pushNumber(coefficient);
+    push({ScalarCode::PUSHVAR, column1, ScalarCode::MULTIPLY, ScalarCode::PUSHVAR, column2,
+          ScalarCode::MULTIPLY, ScalarCode::PLUS});
+  }
+  // What was written since the last call.
+  CodeSpan cut() {
+    const int start = static_cast<int>(cutAt_);
+    cutAt_ = code_.words.size();
+    return {start, static_cast<int>(cutAt_) - start};
+  }
+
+ private:
+  Instructions& code_;
+  size_t cutAt_;
+};
+
+// The postfix code of a model that has none, because all its terms are linear or quadratic.
+Instructions makeCode(const ModelData& data);
+
+}  // namespace karst::nimba
