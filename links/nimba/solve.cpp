@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "fast_paths/fast_paths.h"
+#include "links/nimba/branch_price/block_finder.h"
 #include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/displayed_values.h"
@@ -14,7 +15,6 @@
 #include "links/nimba/global/brief_global_search.h"
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/incumbent.h"
-#include "links/nimba/integer/block_finder.h"
 #include "links/nimba/integer/components.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/integer_enumeration.h"

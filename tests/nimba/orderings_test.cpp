@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "links/nimba/branch_price/block_finder.h"
 #include "links/nimba/branch_price/block_split.h"
-#include "links/nimba/integer/block_finder.h"
 #include "tests/nimba/lp_model.h"
 
 namespace {

@@ -10,12 +10,12 @@
 #include "links/nimba/branch_price/restricted_master.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
-#include "links/nimba/integer/node_limit.h"
 #include "links/nimba/integer/tree_search.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/integer_rows.h"
+#include "links/nimba/runs/node_limit.h"
 #include "links/nimba/runs/parallel.h"
 
 namespace karst::nimba {

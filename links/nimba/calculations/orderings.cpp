@@ -4,7 +4,7 @@
 #include <numeric>
 #include <set>
 
-#include "links/nimba/integer/block_finder.h"
+#include "links/nimba/branch_price/block_finder.h"
 #include "links/nimba/runs/guarded_call.h"
 
 namespace karst::nimba {

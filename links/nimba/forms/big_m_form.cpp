@@ -682,20 +682,6 @@ std::optional<BigMForm> secondOrderConeForm(const NBmodel& model) {
 
 namespace {
 
-// The problem that the integer columns of a solution leave open. They stand in its right-hand sides, so that
-// no tolerance moves them.
-ModelData continuousRest(const ModelData& problem, const std::vector<double>& values) {
-  ModelData data = fixIntegers(problem, values);
-  for (int j = 0; j < data.columns; ++j)
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1] && data.columnType[j] != 'C'; ++k) {
-      double& side = data.rhs[data.matrix.row[k]];
-      const double used = data.matrix.value[k] * data.lower[j];
-      side = settledSum(side - used, std::abs(side) + std::abs(used));
-      data.matrix.value[k] = 0;
-    }
-  return data;
-}
-
 // A column that a relaxed equation defines may lie beyond its value where that costs nothing: such ones move
 // back onto it, those that depend on others after them.
 void settleEquations(NBmodel& model, const std::vector<std::pair<int, LinearTerm>>& equations,
@@ -742,9 +728,11 @@ bool BigMForm::postsolve(NBmodel& given) {
   bool holds = found.primal.empty() && found.status == NB_STATUS_INFEASIBLE;
   const bool isUnbounded = found.status == NB_STATUS_UNBOUNDED;
   if (!found.primal.empty() && !isUnbounded && model.data.quadratic.empty() && !model.nonlinear &&
-      isDiscrete(model.data))
-    if (Solution exact; solveUndisturbed(model, continuousRest(model.data, found.primal), exact))
-      holds = offer(exact.primal);
+      isDiscrete(model.data)) {
+    ModelData rest = fixIntegers(model.data, found.primal);
+    substituteFixedIntegers(rest);
+    if (Solution exact; solveUndisturbed(model, rest, exact)) holds = offer(exact.primal);
+  }
   if (!found.primal.empty() && !holds) holds = offer(found.primal);
   if (isUnbounded) holds = relaxed.empty() && !hasJumps;
   holds |= isExact && found.status != NB_STATUS_UNKNOWN;

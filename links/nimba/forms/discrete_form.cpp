@@ -5,6 +5,7 @@
 
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/relations/bound_propagation.h"
+#include "links/nimba/rows/code_reader.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/rows/matrix.h"
 
@@ -316,6 +317,18 @@ ModelData fixIntegers(const ModelData& data, const std::vector<double>& values) 
       fixed.upper[semi.column] = std::min(fixed.upper[semi.column], semi.upper);
     }
   return fixed;
+}
+
+void substituteFixedIntegers(ModelData& data) {
+  for (int j = 0; j < data.columns; ++j) {
+    if (data.columnType[j] == 'C' || data.lower[j] != data.upper[j]) continue;
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
+      double& side = data.rhs[data.matrix.row[k]];
+      const double used = data.matrix.value[k] * data.lower[j];
+      side = settledSum(side - used, std::abs(side) + std::abs(used));
+      data.matrix.value[k] = 0;
+    }
+  }
 }
 
 }  // namespace karst::nimba

@@ -27,4 +27,8 @@ bool writeRowsAsBounds(ModelData& data, double integerTolerance);
 // and the side of its gap on which a semicontinuous column lies.
 ModelData fixIntegers(const ModelData& data, const std::vector<double>& values);
 
+// Moves the terms of fixed integer columns to the right-hand sides: a solver that keeps them may move such a
+// column within its tolerance.
+void substituteFixedIntegers(ModelData& data);
+
 }  // namespace karst::nimba

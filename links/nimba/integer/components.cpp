@@ -13,6 +13,7 @@
 #include "links/nimba/rows/groups.h"
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/runs/node_limit.h"
 
 namespace karst::nimba {
 namespace {

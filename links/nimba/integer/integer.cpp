@@ -7,13 +7,14 @@
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
-#include "links/nimba/integer/cuts.h"
 #include "links/nimba/integer/k_best.h"
 #include "links/nimba/integer/symmetry.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/orders/cuts.h"
 #include "links/nimba/orders/schedule_search.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/integer_rows.h"
+#include "links/nimba/runs/node_limit.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
 
@@ -62,18 +63,6 @@ double below(double value, double gap) {
 double cutoffFor(const ModelData& data, double value) {
   constexpr double rounding = 1e-3;
   return std::min(below(value, 1e-9), value - (1 - rounding) * objectiveStep(data));
-}
-
-// Fixes a column and moves its terms to the right-hand sides: a solver that keeps it may move it within its
-// tolerance.
-void substituteFixedColumn(ModelData& data, int column, double value) {
-  data.lower[column] = data.upper[column] = value;
-  for (int k = data.matrix.start[column]; k < data.matrix.start[column + 1]; ++k) {
-    double& side = data.rhs[data.matrix.row[k]];
-    const double used = data.matrix.value[k] * value, left = side - used;
-    side = std::abs(left) <= 1e-12 * std::abs(used) ? 0 : left;
-    data.matrix.value[k] = 0;
-  }
 }
 
 // The integer column at fault if a row is violated once the integers are rounded: of those that aren't fixed,
@@ -235,9 +224,8 @@ class Search {
     constexpr int mostSplits = 200;
     const int column = found.empty() || splits_ == mostSplits ? -1 : trickleFlowColumn(part, found);
     if (column < 0) return;
-    ModelData fixed = part;
-    for (int j = 0; j < part.columns; ++j)
-      if (part.columnType[j] != 'C') substituteFixedColumn(fixed, j, std::round(found[j]));
+    ModelData fixed = fixIntegers(part, found);
+    substituteFixedIntegers(fixed);
     Solution exact;
     std::vector<unsigned char> basis;
     const bool holds = writeRowsAsBounds(fixed, 0) &&
@@ -256,7 +244,7 @@ class Search {
       parts.push_back(part);
       parts.back().lower[column] = lower;
       parts.back().upper[column] = upper;
-      if (lower == upper) substituteFixedColumn(parts.back(), column, lower);
+      substituteFixedIntegers(parts.back());
     };
     add(part.lower[column], decision - 1);
     add(decision + 1, part.upper[column]);
@@ -335,11 +323,6 @@ class Search {
 };
 
 }  // namespace
-
-double userCutoff(const NBmodel& model) {
-  if (intParameter(model, Parameter::UseMipHurdle) == 0) return NB_INFINITY;
-  return model.data.sense * (realParameter(model, Parameter::MipHurdle) - model.data.constant);
-}
 
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   const Solution none{{.solved = true, .integer = true}};

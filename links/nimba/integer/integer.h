@@ -8,9 +8,6 @@ namespace karst::nimba {
 // 0 or the code of what stopped it; the incumbent is kept then.
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 
-// The user's cutoff, in terms of minimising and without the constant; infinite when there is none.
-double userCutoff(const NBmodel& model);
-
 // Duals and reduced costs of the LP that remains with all integer decisions fixed.
 int computeFixedDuals(NBmodel& model, RunWatch& watch, Solution& solution);
 

@@ -13,11 +13,11 @@
 
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/forms/search_form.h"
-#include "links/nimba/integer/cut_generator.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/search_settings.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/orders/cut_generator.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"

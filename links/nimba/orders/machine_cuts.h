@@ -1,6 +1,6 @@
 #pragma once
 
-#include "links/nimba/integer/cuts.h"
+#include "links/nimba/orders/cuts.h"
 
 namespace karst::nimba {
 

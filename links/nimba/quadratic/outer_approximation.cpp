@@ -9,11 +9,11 @@
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/incumbent.h"
-#include "links/nimba/integer/node_limit.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/convex_form.h"
 #include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/runs/node_limit.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {

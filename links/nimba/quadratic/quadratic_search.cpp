@@ -9,11 +9,11 @@
 
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/incumbent.h"
-#include "links/nimba/integer/node_limit.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/active_set.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/integer_rows.h"
+#include "links/nimba/runs/node_limit.h"
 #include "links/nimba/runs/parallel.h"
 
 namespace karst::nimba {

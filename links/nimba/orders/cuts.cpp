@@ -1,4 +1,4 @@
-#include "links/nimba/integer/cuts.h"
+#include "links/nimba/orders/cuts.h"
 
 #include <ClpSimplex.hpp>
 

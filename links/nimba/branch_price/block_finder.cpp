@@ -1,4 +1,4 @@
-#include "links/nimba/integer/block_finder.h"
+#include "links/nimba/branch_price/block_finder.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,7 +2,7 @@
 
 #include <CglCutGenerator.hpp>
 
-#include "links/nimba/integer/cuts.h"
+#include "links/nimba/orders/cuts.h"
 
 namespace karst::nimba {
 

@@ -1,4 +1,4 @@
-#include "links/nimba/integer/cut_generator.h"
+#include "links/nimba/orders/cut_generator.h"
 
 #include <OsiCuts.hpp>
 #include <OsiSolverInterface.hpp>

@@ -8,6 +8,12 @@
 
 namespace karst::nimba {
 
+// The user's cutoff, in terms of minimising and without the constant; infinite when there is none.
+inline double userCutoff(const NBmodel& model) {
+  if (intParameter(model, Parameter::UseMipHurdle) == 0) return NB_INFINITY;
+  return model.data.sense * (realParameter(model, Parameter::MipHurdle) - model.data.constant);
+}
+
 // Decides which nodes a branch and bound prunes: those whose bound leaves no room for a solution that is
 // better than the incumbent by more than the gap. All values are minimised and lack the objective's constant.
 class NodeLimit {
