@@ -1,25 +1,29 @@
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
-#include "links/nimba/rows/row_terms.h"
+#include "links/nimba/rows/row_reader.h"
 #include "links/nimba/runs/guarded_call.h"
+#include "links/nimba/runs/parallel.h"
 
 namespace karst::nimba {
 namespace {
 
-// The linear terms of a model's rows, as they are read row by row. The objective is row -1.
+// The linear terms of a model's rows, as they are read. The objective is row -1.
 class LinearRows {
  public:
-  explicit LinearRows(int rows) : places_(rows + 1) {}
+  // Each of the threads that read rows may put them at the same time as the others.
+  explicit LinearRows(int rows, int threads = 1) : places_(rows + 1), terms_(threads) {}
 
   // Replaces what the row had before.
-  void put(int row, const std::vector<LinearTerm>& terms, double constant) {
-    places_[row + 1] = {terms_.size(), terms.size(), constant};
-    terms_.insert(terms_.end(), terms.begin(), terms.end());
+  void put(int row, const std::vector<LinearTerm>& terms, double constant, int thread = 0) {
+    std::vector<LinearTerm>& kept = terms_[thread];
+    places_[row + 1] = {thread, kept.size(), terms.size(), constant};
+    kept.insert(kept.end(), terms.begin(), terms.end());
   }
 
   // Turns them into costs, right-hand sides and the column-wise matrix.
@@ -37,16 +41,18 @@ class LinearRows {
 
  private:
   struct Place {
+    int thread = 0;
     size_t first = 0, count = 0;
     double constant = 0;
   };
 
   std::span<const LinearTerm> termsOf(int row) const {
-    return std::span(terms_).subspan(places_[row + 1].first, places_[row + 1].count);
+    const Place& place = places_[row + 1];
+    return std::span(terms_[place.thread]).subspan(place.first, place.count);
   }
 
-  std::vector<LinearTerm> terms_;
   std::vector<Place> places_;
+  std::vector<std::vector<LinearTerm>> terms_;  // by thread
 };
 
 }  // namespace
@@ -57,7 +63,7 @@ struct RowWiseBuild {
 
   ModelData data;
   std::vector<double> numbers;  // they count on over all rows
-  TermReader reader;
+  RowReader reader;
   LinearRows rows;
 };
 
@@ -76,54 +82,84 @@ bool readMatrix(std::span<const int> code, int row, int columns, SemidefiniteMat
   return true;
 }
 
-// Reads the rows from the model's code: linear terms, quadratic ones, functions and matrices.
+// Reads the rows from the model's code, on several threads: linear terms, quadratic ones, functions and
+// matrices.
 class RowAnalysis {
  public:
   explicit RowAnalysis(NBmodel& model)
-      : model_(model), data_(model.data), reader_(data_.code.numbers, data_.columns), linear_(data_.rows) {}
+      : model_(model),
+        data_(model.data),
+        threads_(std::max(intParameter(model, Parameter::Threads), 1)),
+        readers_(threads_, RowReader(data_.code.numbers, data_.columns)),
+        linear_(data_.rows, threads_) {}
 
   int run() {
     data_.quadratic.clear();
     data_.matrices.clear();
-    const size_t words = data_.code.words.size(), step = std::max<size_t>(1 << 14, words / 100);
-    size_t done = 0, shown = 0;
-    for (int row = -1; row < data_.rows; ++row) {
-      if (const int error = read(row)) return failAt(row, error);
-      done += codeOf(row).size();
-      if (done < shown + step && row + 1 < data_.rows) continue;
-      shown = done;
-      model_.progress.loaded = std::min(100.0 * done / words, 100.0);
-      if (callbackStops(model_, NB_AT_LOAD)) return NB_ERR_INTERRUPTED;
+    const int lines = data_.rows + 1;  // with the objective
+    std::vector<Block> blocks(data_.code.words.size() < 1 << 14 ? 1 : std::min(lines, 16 * threads_));
+    const int count = static_cast<int>(blocks.size());
+    const auto startOf = [&](int64_t block) { return static_cast<int>(block * lines / count) - 1; };
+    std::atomic<bool> stopped = false;
+    std::atomic<int> done = 0;
+    inParallel(count, threads_, [&](int i, int thread) {
+      for (int row = startOf(i); row < startOf(i + 1) && !stopped; ++row)
+        if (const int error = read(row, thread, blocks[i]); error && !blocks[i].error.code)
+          blocks[i].error = {error, row};
+      ++done;
+      if (thread > 0) return;  // callbacks stay on the caller's thread
+      model_.progress.loaded = 100.0 * done / count;
+      if (callbackStops(model_, NB_AT_LOAD)) stopped = true;
+    });
+    if (stopped) return NB_ERR_INTERRUPTED;
+    for (const Block& block : blocks) {
+      if (block.error.code) return failAt(block.error);
+      functionRows_.insert(functionRows_.end(), block.functionRows.begin(), block.functionRows.end());
+      data_.quadratic.insert(data_.quadratic.end(), block.quadratic.begin(), block.quadratic.end());
+      data_.matrices.insert(data_.matrices.end(), block.matrices.begin(), block.matrices.end());
     }
-    data_.stochastic.usesParameters = reader_.metRandom;
+    data_.stochastic.usesParameters = std::ranges::any_of(readers_, &RowReader::metRandom);
     if (const int error = readFunctions()) return error;
     linear_.fill(data_);
     return NB_OK;
   }
 
  private:
+  struct RowError {
+    int code = NB_OK, row = 0;
+  };
+
+  // Some neighbouring rows: what stands in them beside linear terms.
+  struct Block {
+    std::vector<QuadraticTerm> quadratic;
+    std::vector<int> functionRows;
+    std::vector<SemidefiniteMatrix> matrices;
+    RowError error;
+  };
+
   std::span<const int> codeOf(int row) const {
     return data_.code.at(row < 0 ? data_.code.objective : data_.code.rows[row]);
   }
 
-  int failAt(int row, int error) {
-    model_.solution.errorRow = row;
-    return error;
+  int failAt(const RowError& error) {
+    model_.solution.errorRow = error.row;
+    return error.code;
   }
 
-  int read(int row) {
+  int read(int row, int thread, Block& block) {
     const std::span<const int> code = codeOf(row);
     if (code[0] == ScalarCode::EP_POSD)
-      return readMatrix(code, row, data_.columns, data_.matrices.emplace_back()) ? NB_OK : NB_ERR_CODE;
-    const RowKind kind = reader_.read(code);
+      return readMatrix(code, row, data_.columns, block.matrices.emplace_back()) ? NB_OK : NB_ERR_CODE;
+    RowReader& reader = readers_[thread];
+    const RowKind kind = reader.read(code);
     if (const int error = errorOf(kind)) return error;
     if (kind == RowKind::Nonlinear) {
-      functionRows_.push_back(row);
+      block.functionRows.push_back(row);
       return NB_OK;
     }
-    linear_.put(row, reader_.linear, reader_.constant);
-    for (const ProductTerm& term : reader_.products)
-      data_.quadratic.push_back({row, term.column1, term.column2,
+    linear_.put(row, reader.linear, reader.constant, thread);
+    for (const ProductTerm& term : reader.products)
+      block.quadratic.push_back({row, term.column1, term.column2,
                                  term.column1 == term.column2 ? 2 * term.coefficient : term.coefficient});
     return NB_OK;
   }
@@ -135,25 +171,30 @@ class RowAnalysis {
       sortUnique(functionRows_);
       data_.quadratic.clear();
     }
-    if (functionRows_.empty()) return NB_OK;
-    Nonlinear nonlinear;
-    for (const int row : functionRows_) {
-      RowFunction& function = nonlinear.functions.emplace_back();
-      function.row = row;
-      double constant = 0;
-      std::vector<LinearTerm> alone;
-      if (const int error = errorOf(
-              readFunction(codeOf(row), data_.code.numbers, data_.columns, function, constant, alone)))
-        return failAt(row, error);
-      linear_.put(row, alone, constant);
-    }
-    model_.nonlinear = std::make_shared<Nonlinear>(std::move(nonlinear));
+    const int count = static_cast<int>(functionRows_.size());
+    if (count == 0) return NB_OK;
+    constexpr int worthThreads = 64;
+    const auto nonlinear = std::make_shared<Nonlinear>();
+    nonlinear->functions.resize(count);
+    std::vector<RowError> errors(count);
+    inParallel(count, count > worthThreads ? threads_ : 1, [&](int i, int thread) {
+      RowReader& reader = readers_[thread];
+      const int row = functionRows_[i];
+      errors[i] = {errorOf(reader.readFunction(codeOf(row))), row};
+      linear_.put(row, reader.linear, reader.constant, thread);
+      nonlinear->functions[i] = std::move(reader.function);
+      nonlinear->functions[i].row = row;
+    });
+    for (const RowError& error : errors)
+      if (error.code) return failAt(error);
+    model_.nonlinear = nonlinear;
     return NB_OK;
   }
 
   NBmodel& model_;
   ModelData& data_;
-  TermReader reader_;
+  const int threads_;
+  std::vector<RowReader> readers_;  // one for each thread
   LinearRows linear_;
   std::vector<int> functionRows_;
 };

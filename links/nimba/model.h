@@ -20,6 +20,11 @@ struct SparseMatrix {
   std::vector<double> value;
 };
 
+struct LinearTerm {
+  int column;
+  double coefficient;
+};
+
 // One quadratic term of a row (-1 = objective). The diagonal is stored doubled: 2 x^2 has the coefficient 4.
 // column1 <= column2, and a row names each pair once.
 struct QuadraticTerm {

@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/rows/row_reader.h"
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;
@@ -43,10 +43,9 @@ TEST(Derivatives, AgreeWithDifferences) {
       words.push_back(word.isNumber ? static_cast<int>(numbers.size()) : word.word);
       if (word.isNumber) numbers.push_back(word.number);
     }
-    RowFunction function;
-    double constant;
-    std::vector<LinearTerm> alone;
-    ASSERT_EQ(readFunction(words, numbers, 5, function, constant, alone), RowKind::Nonlinear);
+    RowReader reader(numbers, 5);
+    ASSERT_EQ(reader.readFunction(words), RowKind::Nonlinear);
+    const RowFunction& function = reader.function;
     if (pairs > 0) {
       EXPECT_EQ(function.pairs.size(), pairs);
     }

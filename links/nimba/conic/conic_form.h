@@ -4,7 +4,6 @@
 #include <optional>
 
 #include "links/nimba/conic/cone_program.h"
-#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 

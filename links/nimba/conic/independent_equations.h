@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "links/nimba/rows/row_terms.h"
+#include "links/nimba/model.h"
 
 namespace karst::nimba {
 

@@ -6,7 +6,6 @@
 #include "links/nimba/conic/cone_program.h"
 #include "links/nimba/conic/quasidefinite_factors.h"
 #include "links/nimba/conic/semidefinite_cone.h"
-#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 

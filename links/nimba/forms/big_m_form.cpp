@@ -12,6 +12,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/relations/piecewise_linear.h"
+#include "links/nimba/rows/careful_sum.h"
 #include "links/nimba/rows/comparisons.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "numerics/scalar_codes.h"

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "links/nimba/forms/form.h"
-#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 

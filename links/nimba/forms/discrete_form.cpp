@@ -5,7 +5,7 @@
 
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/relations/bound_propagation.h"
-#include "links/nimba/rows/code_reader.h"
+#include "links/nimba/rows/careful_sum.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/rows/matrix.h"
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "links/nimba/model.h"
-#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 

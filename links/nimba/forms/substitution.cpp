@@ -8,7 +8,6 @@
 #include "links/nimba/displayed_values.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/row_code.h"
-#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 namespace {

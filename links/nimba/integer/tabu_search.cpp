@@ -7,7 +7,6 @@
 #include <span>
 #include <utility>
 
-#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 namespace {

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/calculations/lapack.h"
-#include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/rows/row_reader.h"
 
 namespace karst::nimba {
 namespace {
@@ -45,13 +45,11 @@ std::vector<double> leastSquares(const ModelData& data, std::vector<double> poin
   constexpr size_t mostColumns = 100;
   const CodeSpan& code = data.code.objective;
   if (code.length == 0 || data.quadratic.empty() || data.quadratic.back().row >= 0) return {};
-  RowFunction function;
-  std::vector<LinearTerm> alone;
-  double constant = 0;
+  RowReader reader(data.code.numbers, data.columns);
+  const RowFunction& function = reader.function;
   Residuals residuals;
-  if (errorOf(readFunction(data.code.at(code), data.code.numbers, data.columns, function, constant, alone)) ||
-      !alone.empty() || function.columns.size() > mostColumns ||
-      !readResiduals(function, data.sense, residuals))
+  if (errorOf(reader.readFunction(data.code.at(code))) || !reader.linear.empty() ||
+      function.columns.size() > mostColumns || !readResiduals(function, data.sense, residuals))
     return {};
   for (const int j : function.columns)
     if (!isInfinite(data.lower[j]) || !isInfinite(data.upper[j]) || data.columnType[j] != 'C' ||

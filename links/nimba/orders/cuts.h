@@ -2,7 +2,6 @@
 
 #include <memory>
 
-#include "links/nimba/rows/row_terms.h"
 #include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {

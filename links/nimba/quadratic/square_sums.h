@@ -4,7 +4,6 @@
 #include <span>
 
 #include "links/nimba/model.h"
-#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 

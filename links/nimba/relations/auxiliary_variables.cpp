@@ -6,6 +6,7 @@
 
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/relations/bound_propagation.h"
+#include "links/nimba/rows/careful_sum.h"
 #include "links/nimba/rows/row_code.h"
 
 namespace karst::nimba {

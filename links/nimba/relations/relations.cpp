@@ -6,8 +6,7 @@
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/auxiliary_variables.h"
-#include "links/nimba/rows/nonlinear.h"
-#include "links/nimba/rows/row_code.h"
+#include "links/nimba/rows/row_reader.h"
 #include "links/nimba/rows/terms_by_row.h"
 
 namespace karst::nimba {
@@ -125,14 +124,11 @@ class RelationBuilder : private AuxiliaryVariables {
     if (products.empty()) return linear;
     if (data_.code.rows.size() == static_cast<size_t>(model_.data.rows)) {
       const CodeSpan& place = row < 0 ? data_.code.objective : data_.code.rows[row];
-      RowFunction function;
-      double constant = 0;
-      std::vector<LinearTerm> alone;
-      if (place.length > 0 && !errorOf(readFunction(data_.code.at(place), data_.code.numbers,
-                                                    model_.data.columns, function, constant, alone)))
+      RowReader reader(data_.code.numbers, model_.data.columns);
+      if (place.length > 0 && !errorOf(reader.readFunction(data_.code.at(place))))
         // The right-hand side already has the constant of the row as it was multiplied out.
-        return sum({constant + (row < 0 ? -data_.constant : data_.rhs[row]), alone}, 1,
-                   functionForm(function));
+        return sum({reader.constant + (row < 0 ? -data_.constant : data_.rhs[row]), reader.linear}, 1,
+                   functionForm(reader.function));
     }
     LongSum sum{linear.constant, linear.terms};
     for (const QuadraticTerm& term : products)

@@ -6,7 +6,6 @@
 
 #include "links/nimba/model.h"
 #include "links/nimba/relations/univariate_function.h"
-#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 

@@ -5,6 +5,7 @@
 
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/rows/careful_sum.h"
+#include "links/nimba/rows/row_reader.h"
 #include "links/nimba/rows/terms_by_row.h"
 
 namespace karst::nimba {
@@ -118,17 +119,15 @@ bool ProblemEvaluation::objectiveAsWritten(const double* x, double& value, doubl
   const CodeSpan& code = data_.code.objective;
   if (error <= notable * std::max(1.0, std::abs(value)) || data_.quadratic.empty() || code.length == 0)
     return false;
-  RowFunction function;
-  std::vector<LinearTerm> alone;
-  double written = 0;
-  if (errorOf(readFunction(data_.code.at(code), data_.code.numbers, data_.columns, function, written, alone)))
-    return false;
-  for (const LinearTerm& term : alone) written += term.coefficient * x[term.column];
-  written = data_.sense * (written - data_.constant + evaluator_.value(function, x));
+  RowReader reader(data_.code.numbers, data_.columns);
+  if (errorOf(reader.readFunction(data_.code.at(code)))) return false;
+  double written = reader.constant - data_.constant + evaluator_.value(reader.function, x);
+  for (const LinearTerm& term : reader.linear) written += term.coefficient * x[term.column];
+  written *= data_.sense;
   // Otherwise the problem has been changed since it was written.
   if (!(std::abs(written - value) <= 100 * error)) return false;
   value = written;
-  error = evaluator_.roundingError(function, x);
+  error = evaluator_.roundingError(reader.function, x);
   return true;
 }
 

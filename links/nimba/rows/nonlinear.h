@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "links/nimba/model.h"
-#include "links/nimba/rows/row_terms.h"
 #include "numerics/functions.h"
 
 namespace karst::nimba {
@@ -82,11 +81,6 @@ const RowFunction* functionOf(const Nonlinear& nonlinear, int row);
 
 // Some of a function's summands, in the columns that they need. Second derivatives are still to be found.
 RowFunction partOf(const RowFunction& whole, std::span<const Summand> summands);
-
-// Reads a row of postfix code that TermReader called nonlinear or quadratic. `constant` and `alone` are its
-// terms outside the function.
-RowKind readFunction(std::span<const int> code, std::span<const double> numbers, int columns,
-                     RowFunction& function, double& constant, std::vector<LinearTerm>& alone);
 
 // Fills pairs and directions of a function whose nodes and summands are there.
 void findSecondDerivatives(RowFunction& function);

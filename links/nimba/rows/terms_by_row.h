@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "links/nimba/model.h"
-#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 

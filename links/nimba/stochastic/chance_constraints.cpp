@@ -5,7 +5,6 @@
 
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "links/nimba/rows/code_value.h"
 #include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
@@ -93,7 +92,7 @@ void ChanceConstraints::computeQuantileBounds(const ChanceSet& set) {
 
 double ChanceConstraints::limitOf(int row) const {
   const std::vector<double> origin(core_.columns);
-  const double value = CodeValue(model_, origin, outcomes_).of(core_.code.rows[row]);
+  const double value = RowReader(model_, origin, outcomes_).value(core_.code.at(core_.code.rows[row]));
   return std::isnan(value) ? 0 : std::abs(value);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "links/nimba/rows/row_terms.h"
+#include "links/nimba/rows/row_reader.h"
 #include "links/nimba/stochastic/code_copier.h"
 #include "links/nimba/stochastic/deterministic_equivalent.h"
 
@@ -52,7 +52,7 @@ class ChanceConstraints {
   // By row: the quantiles of its constant beyond which it may be violated.
   std::vector<Range> quantiles_;
   std::vector<double> outcomes_;
-  TermReader reader_;
+  RowReader reader_;
 };
 
 }  // namespace karst::nimba

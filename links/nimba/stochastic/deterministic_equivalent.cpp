@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/rows/row_terms.h"
+#include "links/nimba/rows/row_reader.h"
 #include "links/nimba/stochastic/chance_constraints.h"
 #include "links/nimba/stochastic/code_copier.h"
 
@@ -112,7 +112,7 @@ class EquivalentWriter {
 
   // A linear objective is added up column by column, any other one scenario by scenario.
   void writeObjective() {
-    TermReader reader(core_.code.numbers, core_.columns);
+    RowReader reader(core_.code.numbers, core_.columns);
     const CodeSpan& place = core_.code.objective;
     std::vector<double> outcomes(core_.stochastic.parameterStage.size()), costs(columns_.total());
     double constant = 0;

@@ -7,8 +7,7 @@
 #include "links/nimba/displayed_values.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/rows/code_value.h"
-#include "links/nimba/rows/row_terms.h"
+#include "links/nimba/rows/row_reader.h"
 #include "links/nimba/runs/parallel.h"
 
 namespace karst::nimba {
@@ -27,7 +26,7 @@ ScenarioCheck::ScenarioCheck(NBmodel& model, const ScenarioTree& tree)
       outcomes_(model.data.stochastic.parameterStage.size()),
       rows_(model.data.rows) {
   const Instructions& code = model.data.code;
-  TermReader reader(code.numbers, model.data.columns);
+  RowReader reader(code.numbers, model.data.columns);
   const auto isRandom = [&](const CodeSpan& place) {
     reader.metRandom = false;
     reader.read(code.at(place));
@@ -42,12 +41,13 @@ std::optional<double> ScenarioCheck::objective(int scenario, std::vector<double>
   const ModelData& data = model_.data;
   point_.primal = std::move(columns);
   tree_.takeOutcomes(scenario, outcomes_.data());
-  CodeValue value(model_, point_.primal, outcomes_);
+  RowReader reader(model_, point_.primal, outcomes_);
   const double* x = point_.primal.data();
   double& objective = point_.objective;
   if (!evaluation_.objective(x, objective) || !evaluation_.rows(x, rows_.data())) return {};
-  objective = costIsRandom_ ? value.of(data.code.objective) : data.sense * objective + data.constant;
-  for (const int i : randomRows_) rows_[i] = data.rhs[i] + value.of(data.code.rows[i]);
+  objective = costIsRandom_ ? reader.value(data.code.at(data.code.objective))
+                            : data.sense * objective + data.constant;
+  for (const int i : randomRows_) rows_[i] = data.rhs[i] + reader.value(data.code.at(data.code.rows[i]));
   measureViolations(data, rows_, point_);
   const bool holds = std::isfinite(std::accumulate(rows_.begin(), rows_.end(), objective)) &&
                      point_.relativeInfeasibility <= feasibilityTolerance(model_);

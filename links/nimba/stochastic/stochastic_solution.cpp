@@ -5,7 +5,8 @@
 
 #include "links/nimba/data_output.h"
 #include "links/nimba/files/model_files.h"
-#include "links/nimba/rows/code_value.h"
+#include "links/nimba/rows/evaluation.h"
+#include "links/nimba/rows/row_reader.h"
 #include "links/nimba/runs/guarded_call.h"
 
 namespace karst::nimba {
@@ -43,21 +44,24 @@ class ScenarioPoint {
  public:
   // The scenario must exist.
   ScenarioPoint(NBmodel& model, int scenario)
-      : columns_(model.data.columns), outcomes_(model.data.stochastic.parameterStage.size()) {
+      : instructions_(model.data.code),
+        columns_(model.data.columns),
+        outcomes_(model.data.stochastic.parameterStage.size()) {
     code_ = giveScenario(&model, scenario, &StochasticSolution::primal, &ScenarioLayout::columns, false,
                          columns_.data());
     model.scenarios->layout.tree.takeOutcomes(scenario, outcomes_.data());
-    value_.emplace(model, columns_, outcomes_);
+    reader_.emplace(model, columns_, outcomes_);
   }
 
   int code() const { return code_; }
   const std::vector<double>& columns() const { return columns_; }
-  double valueOf(const CodeSpan& place) { return value_->of(place); }
+  double valueOf(const CodeSpan& place) { return reader_->value(instructions_.at(place)); }
 
  private:
+  const Instructions& instructions_;
   int code_;
   std::vector<double> columns_, outcomes_;
-  std::optional<CodeValue> value_;
+  std::optional<RowReader> reader_;
 };
 
 // By how much the rows of each chance set are violated in a scenario, relative to their limits.
