@@ -25,7 +25,7 @@ constexpr double ROUNDING = 1e-9;
 constexpr double MOST_ERROR = 1e-6;        // relative to the objective's terms
 constexpr double LEAST_CURVATURE = 1e-12;  // relative to that of the column alone
 constexpr double MOST_MEMORY = 2e7;        // bytes of open nodes
-constexpr int VISITS_BETWEEN_LOOKS_UPWARDS = 200, VISITS_AROUND_BEST = 100;
+constexpr int VISITS_BETWEEN_LOOKS_UPWARDS = 200;
 constexpr int NODES_BETWEEN_LOOKS = 64;  // at the clock
 constexpr int VISITS_OF_THREAD = 8;      // in parallel with those of others
 
@@ -154,7 +154,7 @@ class QuadraticSearch {
           open_.erase(next, open_.end());
           continue;
         }
-        visits.push_back({.best = best_, .looksAround = ++visits_ % VISITS_BETWEEN_LOOKS_UPWARDS == 1});
+        visits.push_back({.best = best_, .looksUpwards = ++visits_ % VISITS_BETWEEN_LOOKS_UPWARDS == 1});
         nodes.push_back(std::move(next->second));
         open_.erase(next);
       }
@@ -173,7 +173,7 @@ class QuadraticSearch {
  private:
   struct Visit {
     double best;  // objective of the incumbent that it knows of
-    bool looksAround = false;
+    bool looksUpwards = false;
     bool mayAskHost = false;
     std::vector<std::vector<double>> found{};
     std::vector<ActiveSet> open{};
@@ -206,20 +206,14 @@ class QuadraticSearch {
   }
 
   void visit(ActiveSet node, Visit& visit) {
-    if (visit.looksAround) {
-      lookUpwards(node, visit);
-      searchRinsNeighbourhood(node, visit);
-    }
+    if (visit.looksUpwards) lookUpwards(node, visit);
     descend(std::move(node), visit);
   }
 
   void join(Visit& visit) {
     for (const std::vector<double>& values : visit.found) {
       incumbent_.offer(values);
-      const double value = minimised(incumbent_.objective());
-      if (value >= best_) continue;
-      best_ = value;
-      bestValues_ = values;
+      best_ = std::min(best_, minimised(incumbent_.objective()));
     }
     for (ActiveSet& node : visit.open) open_.emplace(node.value(), std::move(node));
     limit_.notePruned(visit.pruned);
@@ -282,37 +276,6 @@ class QuadraticSearch {
     }
   }
 
-  // RINS: fixes the two thirds of the integers in which relaxation and incumbent agree most, and searches the
-  // rest.
-  void searchRinsNeighbourhood(const ActiveSet& node, Visit& visit) {
-    const std::vector<double>& best = bestValues_;
-    if (best.empty()) return;
-    std::vector<std::pair<double, int>> alike;
-    for (int j = 0; j < data_.columns; ++j)
-      if (data_.columnType[j] != 'C') alike.emplace_back(std::abs(node.values()[j] - best[j]), j);
-    std::sort(alike.begin(), alike.end());
-    std::vector<double> lower = data_.lower, upper = data_.upper;
-    for (size_t k = 0; k < alike.size() * 2 / 3; ++k)
-      lower[alike[k].second] = upper[alike[k].second] = std::round(best[alike[k].second]);
-    std::vector<ActiveSet> open{ActiveSet(problem_, lower, upper)};
-    if (!holdsBetter(open[0], visit)) return;
-    for (int visits = 0; visits < VISITS_AROUND_BEST && !open.empty() && !stopped_; ++visits) {
-      ActiveSet one = std::move(open.back());
-      open.pop_back();
-      if (one.value() >= limit(visit)) continue;
-      const int column = branchingColumn(one);
-      if (column < 0) {
-        take(one, visit);
-        continue;
-      }
-      ActiveSet other = splitAt(column, one);
-      const bool isOpen = holdsBetter(one, visit), isOtherOpen = holdsBetter(other, visit);
-      if (isOpen && isOtherOpen && one.value() < other.value()) std::swap(one, other);
-      if (isOpen) open.push_back(std::move(one));
-      if (isOtherOpen) open.push_back(std::move(other));
-    }
-  }
-
   static void take(const ActiveSet& node, Visit& visit) {
     visit.found.push_back(node.values());
     visit.best = std::min(visit.best, node.value());
@@ -354,7 +317,6 @@ class QuadraticSearch {
   std::multimap<double, ActiveSet> open_;  // by bound
   size_t mostOpen_;
   int nodes_ = 0, visits_ = 0;
-  std::vector<double> bestValues_;
 };
 
 }  // namespace
