@@ -23,7 +23,6 @@
 #include "links/nimba/integer/tabu_search.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/local_solver.h"
-#include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/duals.h"
 #include "links/nimba/rows/comparisons.h"
@@ -208,11 +207,8 @@ class Driver {
     if (model.data.cones.empty() && model.data.matrices.empty()) {
       const int status = model.solution.status;
       if (result == NB_ERR_CONE_ROWS || result == NB_ERR_SOLVER) return std::nullopt;
-      if (result == NB_OK && status == NB_STATUS_UNKNOWN) return std::nullopt;
-      if (result == NB_OK && status == NB_STATUS_FEASIBLE) {
-        if (!hasRecessionDirection(model, model.data, watch)) return std::nullopt;
-        model.solution.status = NB_STATUS_UNBOUNDED;
-      }
+      if (result == NB_OK && (status == NB_STATUS_UNKNOWN || status == NB_STATUS_FEASIBLE))
+        return std::nullopt;
     }
     reportEnd(model, watch);
     return result;

@@ -15,6 +15,7 @@ class ConicForm {
   static std::optional<ConicForm> write(const ModelData& data, double farthest);
 
   const ConeProgram& program() const { return program_; }
+  bool hasConeRows() const { return !squared_.empty(); }  // quadratic ones that aren't convex
   bool isContradictory() const { return isContradictory_; }  // equations alone have no solution
   // False where a limit that was left out may matter.
   bool keepsFarLimits(const ConePoint& point) const;

@@ -9,6 +9,7 @@
 #include "links/nimba/displayed_values.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
+#include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/node_limit.h"
 #include "links/nimba/runs/search_process.h"
@@ -97,6 +98,12 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
   solution.bound = data.sense * point.bound + data.constant;
   if (solution.status != NB_STATUS_UNBOUNDED)
     solution.status = point.outcome == ConeOutcome::Optimal ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
+  // Rounding makes a flat objective look unbounded, and keeps an unbounded one from being found so.
+  const bool isInDoubt = solution.status == NB_STATUS_FEASIBLE ||
+                         (solution.status == NB_STATUS_UNBOUNDED && !form->hasConeRows());
+  if (isInDoubt && data.cones.empty() && data.matrices.empty())
+    solution.status =
+        hasRecessionDirection(model, data, watch) ? NB_STATUS_UNBOUNDED : NB_STATUS_FEASIBLE;
   return watch.reason();
 }
 

@@ -248,12 +248,10 @@ class LocalSearch {
     constexpr double mostViolated = 1e-7;
     Solution found;
     if (solveConvexQuadratic(model_, problem_, watch_, found) != NB_OK ||
-        found.relativeInfeasibility > mostViolated)
+        found.relativeInfeasibility > mostViolated ||
+        (found.status != NB_STATUS_OPTIMAL && found.status != NB_STATUS_INFEASIBLE &&
+         found.status != NB_STATUS_UNBOUNDED))
       return false;
-    if (found.status != NB_STATUS_OPTIMAL && found.status != NB_STATUS_INFEASIBLE) {
-      if (found.primal.empty() || !hasRecessionDirection(model_, problem_, watch_)) return false;
-      found.status = NB_STATUS_UNBOUNDED;
-    }
     best_ = std::move(found);
     best_.bestStart = 0;
     best_.nonlinearIterations = best_.barrierIterations;
