@@ -18,10 +18,6 @@ void dsymm_(const char* side, const char* uplo, const int* m, const int* n, cons
 void dsyr2k_(const char* uplo, const char* transpose, const int* n, const int* k, const double* alpha,
              const double* a, const int* lda, const double* b, const int* ldb, const double* beta, double* c,
              const int* ldc);
-void dsymv_(const char* uplo, const int* n, const double* alpha, const double* a, const int* lda,
-            const double* x, const int* incx, const double* beta, double* y, const int* incy);
-void dtrsv_(const char* uplo, const char* transpose, const char* diagonal, const int* n, const double* a,
-            const int* lda, double* x, const int* incx);
 void dgeev_(const char* left, const char* right, const int* n, double* a, const int* lda, double* re,
             double* im, double* vl, const int* ldvl, double* vr, const int* ldvr, double* work,
             const int* lwork, int* info);
@@ -35,12 +31,9 @@ void dsyevd_(const char* job, const char* uplo, const int* n, double* a, const i
 void dgesdd_(const char* job, const int* m, const int* n, double* a, const int* lda, double* s, double* u,
              const int* ldu, double* vt, const int* ldvt, double* work, const int* lwork, int* iwork,
              int* info);
-void dstev_(const char* job, const int* n, double* diagonal, double* beside, double* vectors, const int* ldz,
-            double* work, int* info);
 void dsygst_(const int* kind, const char* uplo, const int* n, double* a, const int* lda, const double* b,
              const int* ldb, int* info);
 void dpotrf_(const char* uplo, const int* n, double* a, const int* lda, int* info);
-void dpotri_(const char* uplo, const int* n, double* a, const int* lda, int* info);
 void dgetrf_(const int* m, const int* n, double* a, const int* lda, int* pivots, int* info);
 void dgetri_(const int* n, double* a, const int* lda, const int* pivots, double* work, const int* lwork,
              int* info);

@@ -298,13 +298,16 @@ class InteriorMethod {
     if (!equations_->factorize() || !prepareTauStep()) return false;
     const double mean = (product(s.slacks, s.duals) + s.tau * s.kappa) / (degree_ + 1);
     task_.target.resize(program_.rows);
-    for (const auto& [first, cone] : cones_)
-      std::copy_n(&(cone->isLedByDuals() ? s.duals : s.slacks)[first], cone->size(), &task_.target[first]);
+    const auto setTarget = [&](double wanted) {
+      for (const auto& [first, cone] : cones_)
+        cone->getTarget(wanted, &direction_.slacks[first], &direction_.duals[first], &task_.target[first]);
+    };
+    direction_.slacks.assign(program_.rows, 0);
+    direction_.duals.assign(program_.rows, 0);
+    setTarget(0);
     if (!findDirection(0, s.tau * s.kappa)) return false;
     const double centring = std::max(LEAST_CENTRING, std::pow(1 - std::min(1.0, longestStep()), 3));
-    for (const auto& [first, cone] : cones_)
-      cone->getTarget(centring * mean, &direction_.slacks[first], &direction_.duals[first],
-                      &task_.target[first]);
+    setTarget(centring * mean);
     const double tauKappa = s.tau * s.kappa + direction_.tau * direction_.kappa - centring * mean;
     if (!findDirection(centring, tauKappa)) return false;
     return move(SHARE_OF_STEP * longestStep());

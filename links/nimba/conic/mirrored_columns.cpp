@@ -6,6 +6,8 @@
 #include <tuple>
 #include <utility>
 
+#include "links/nimba/rows/matrix.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -46,23 +48,17 @@ std::vector<Pair> findPairs(const ModelData& data) {
   return pairs;
 }
 
-SparseMatrix joinColumns(const SparseMatrix& given, const std::vector<int>& representative) {
-  const int columns = static_cast<int>(representative.size());
-  std::vector<std::map<int, double>> joined(columns);
-  for (int j = 0; j < columns; ++j)
-    for (int k = given.start[j]; k < given.start[j + 1]; ++k)
-      joined[representative[j]][given.row[k]] += given.value[k];
-  SparseMatrix matrix;
-  matrix.start.assign(1, 0);
-  for (const std::map<int, double>& column : joined) {
-    for (const auto& [row, value] : column) {
-      if (value == 0) continue;
-      matrix.row.push_back(row);
-      matrix.value.push_back(value);
-    }
-    matrix.start.push_back(static_cast<int>(matrix.row.size()));
-  }
-  return matrix;
+SparseMatrix joinColumns(const ModelData& given, const std::vector<int>& representative) {
+  const SparseMatrix& matrix = given.matrix;
+  std::vector<std::map<int, double>> joined(given.columns);
+  for (int j = 0; j < given.columns; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+      joined[representative[j]][matrix.row[k]] += matrix.value[k];
+  return columnWise(given.columns, [&](auto take) {
+    for (int j = 0; j < given.columns; ++j)
+      for (const auto& [row, value] : joined[j])
+        if (value != 0) take(row, j, value);
+  });
 }
 
 std::vector<QuadraticTerm> joinTerms(const std::vector<QuadraticTerm>& given,
@@ -95,7 +91,7 @@ std::optional<MirroredColumns> MirroredColumns::find(const ModelData& given) {
     data.lower[kept] = std::max(data.lower[kept], data.lower[gone]);
     data.upper[kept] = std::min(data.upper[kept], data.upper[gone]);
   }
-  data.matrix = joinColumns(given.matrix, representative);
+  data.matrix = joinColumns(given, representative);
   data.quadratic = joinTerms(given.quadratic, representative);
   return result;
 }

@@ -37,11 +37,9 @@ class ScaledCone {
   virtual void applyScaling(double* step) const = 0;
 
   // Mehrotra's corrector: the target of a step after which slacks and duals have products of size `mean`,
-  // with the second-order terms of the predictor's steps. The predictor's own target is the slacks; or the
-  // duals, for a cone that is led by them, which satisfies: dual step + turned slack step = -target.
+  // with the second-order terms of the predictor's steps. For the predictor, mean and steps are 0.
   virtual void getTarget(double mean, const double* slackStep, const double* dualStep,
                          double* target) const = 0;
-  virtual bool isLedByDuals() const { return false; }
   // The longest step that keeps both points in the cone.
   virtual double longestStep(const double* slackStep, const double* dualStep) const = 0;
 

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "links/nimba/conic/products.h"
-#include "links/nimba/conic/squared_matrix_cone.h"
 
 namespace karst::nimba {
 namespace {
@@ -23,7 +22,7 @@ constexpr double EXACT = 1e-13;  // relative error below which nothing can be wo
 
 }  // namespace
 
-SchurComplement::SchurComplement(const ConeProgram& program, std::vector<PlacedCone>& cones)
+SchurComplement::SchurComplement(const ConeProgram& program, const std::vector<PlacedCone>& cones)
     : program_(program),
       placeOfColumn_(program.columns),
       placeOfRow_(program.rows),
@@ -41,7 +40,7 @@ SchurComplement::SchurComplement(const ConeProgram& program, std::vector<PlacedC
   for (int j = 0; j < program_.columns; ++j)
     for (int k = program_.matrix.start[j]; k < program_.matrix.start[j + 1]; ++k)
       inRows[program_.matrix.row[k]].push_back({j, program_.matrix.value[k]});
-  for (PlacedCone& placed : cones) {
+  for (const PlacedCone& placed : cones) {
     if (const auto* sparse = dynamic_cast<const SparseCone*>(placed.cone.get()))
       others_.push_back({placed.first, sparse, sparse->scalingPlaces().size()});
     else
@@ -118,14 +117,12 @@ double SchurComplement::sharedWeight(int first, int size, const Rows& rows) cons
   return *middle;
 }
 
-void SchurComplement::eliminate(PlacedCone& placed, const Rows& rows) {
+void SchurComplement::eliminate(const PlacedCone& placed, const Rows& rows) {
   const SparseMatrix& all = program_.matrix;
   const int first = placed.first, size = placed.cone->size();
   const double weight = sharedWeight(first, size, rows);
-  if (weight > 0)
-    placed.cone = std::make_unique<SquaredMatrixCone>(
-        static_cast<const SemidefiniteCone&>(*placed.cone).order(), weight);
   SemidefiniteCone& cone = static_cast<SemidefiniteCone&>(*placed.cone);
+  cone.weighSquares(weight);
   Matrix matrix{first, &cone, false, weight, std::vector<int>(size, -1), std::vector<double>(size), {}, {}};
   const auto isInside = [&](int row) { return row >= first && row < first + size; };
   std::set<int> conditions, columns;
@@ -313,7 +310,7 @@ void SchurComplement::completeMatrix(const Matrix& matrix, const std::vector<dou
   if (matrix.isLedByDuals) {
     for (int i = 0; i < size; ++i) duals[i] = -bottom[i];
     addConditions(1, duals);
-    if (isAnyNot0()) matrix.cone->applyInverseScaling(duals);
+    if (isAnyNot0()) matrix.cone->turn(duals);
     for (int i = 0; i < size; ++i) duals[i] -= target[i];
     return;
   }
@@ -324,7 +321,7 @@ void SchurComplement::completeMatrix(const Matrix& matrix, const std::vector<dou
                         : 0;
   addConditions(-1, duals);
   std::copy_n(duals, size, turned);
-  if (isAnyNot0()) matrix.cone->applyScaling(turned);
+  if (isAnyNot0()) matrix.cone->turn(turned);
   if (matrix.weight > 0)
     for (int i = 0; i < size; ++i) duals[i] -= matrix.weight * turned[i];
   for (int i = 0; i < size; ++i)

@@ -29,11 +29,11 @@ struct StepTask {
 // A semidefinite matrix has as many rows as elements, and W is dense there. These rows are eliminated, in the
 // way that leaves fewer equations: together with elements that are columns of their own, so that one is left
 // for each condition on them; or, led by duals, as sums that the columns behind the matrix make.
-// Where the objective has the elements' squares, these go with them, see SquaredMatrixCone.
+// Where the objective has the elements' squares, these go with them, see SemidefiniteCone.
 class SchurComplement {
  public:
-  // Keeps references to both, and replaces each matrix's cone by the kind that fits.
-  SchurComplement(const ConeProgram& program, std::vector<PlacedCone>& cones);
+  // Keeps references to both, and tells the matrices' cones how they are eliminated.
+  SchurComplement(const ConeProgram& program, const std::vector<PlacedCone>& cones);
 
   // Of the cones' present scaling.
   bool factorize();
@@ -60,7 +60,7 @@ class SchurComplement {
   // The rows of the program's matrix.
   using Rows = std::vector<std::vector<LinearTerm>>;
 
-  void eliminate(PlacedCone& placed, const Rows& rows);
+  void eliminate(const PlacedCone& placed, const Rows& rows);
   // Of the matrix with `size` rows from `first` on.
   bool isOwn(int column, int first, int size) const;
   double sharedWeight(int first, int size, const Rows& rows) const;

@@ -12,46 +12,9 @@ namespace {
 
 constexpr double UNLIMITED = std::numeric_limits<double>::infinity();
 constexpr double SLOWNESS = 12;  // of sums over single elements relative to a product of matrices
-constexpr int SMALL_ORDER = 30;  // up to here, all eigenvalues cost less than the search for the least one
-constexpr int MOST_DIRECTIONS = 60, DIRECTIONS_BETWEEN_LOOKS = 5;  // of that search,
-constexpr double NEAR_ENOUGH = 0.01;                               // and the error that it may leave
+constexpr double SMALLEST_PART = 1e-7;  // relative to the largest one
 
 const double HALF_ROOT = std::sqrt(0.5);
-
-// Approaches the least eigenvalue of a symmetric matrix from above, and gives a little less: Lanczos' method.
-// `apply` multiplies a vector by the matrix.
-template <class Apply>
-double searchLeastEigenvalue(int order, Apply apply) {
-  std::vector<std::vector<double>> directions;
-  std::vector<double> next(order), diagonal, beside;
-  for (int i = 0; i < order; ++i) next[i] = 1 + std::sin(i);
-  double length = std::sqrt(std::inner_product(next.begin(), next.end(), next.begin(), 0.0));
-  for (;;) {
-    for (double& x : next) x /= length;
-    directions.push_back(next);
-    apply(next);
-    diagonal.push_back(0);
-    for (int round = 0; round < 2; ++round)  // rounding leaves something of old directions
-      for (const std::vector<double>& old : directions) {
-        const double share = std::inner_product(next.begin(), next.end(), old.begin(), 0.0);
-        for (int i = 0; i < order; ++i) next[i] -= share * old[i];
-        if (&old == &directions.back()) diagonal.back() += share;
-      }
-    length = std::sqrt(std::inner_product(next.begin(), next.end(), next.begin(), 0.0));
-    const int count = static_cast<int>(directions.size());
-    const bool isLast = count == std::min(order, MOST_DIRECTIONS) || !(length > 1e-12);
-    if (isLast || count % DIRECTIONS_BETWEEN_LOOKS == 0) {
-      std::vector<double> values = diagonal, off = beside, vectors(count * count), work(2 * count);
-      off.push_back(0);
-      int info = 0;
-      dstev_("V", &count, values.data(), off.data(), vectors.data(), &count, work.data(), &info);
-      if (info != 0) return -UNLIMITED;
-      const double error = length * std::abs(vectors[count - 1]);
-      if (isLast || error < NEAR_ENOUGH * std::max(1.0, std::abs(values[0]))) return values[0] - error;
-    }
-    beside.push_back(length);
-  }
-}
 
 }  // namespace
 
@@ -60,62 +23,121 @@ SemidefiniteCone::SemidefiniteCone(int order)
       order_(order),
       slackRoot_(order * order),
       dualRoot_(order * order),
+      meeting_(order),
       step_(order * order),
       product_(order * order),
-      symmetric_(order * order),
-      leader_(order * order),
-      inverse_(order * order) {}
+      symmetric_(order * order) {}
 
 void SemidefiniteCone::setUnit(double* point) const {
   std::fill_n(point, size(), 0.0);
   for (int i = 0; i < order_; ++i) point[matrixPlace(i, i)] = 1;
 }
 
-bool SemidefiniteCone::findRoots(const double* slack, const double* dual) {
+bool SemidefiniteCone::scale(const double* slack, const double* dual) {
   unpack(slack, slackRoot_);
   unpack(dual, dualRoot_);
   int info = 0;
   for (Matrix* const root : {&slackRoot_, &dualRoot_}) {
     dpotrf_("U", &order_, root->data(), &order_, &info);
-    if (info != 0) return false;
+    if (info != 0) return false;  // not positive definite
+  }
+  // The eigenvalues of slack times dual, with eigenvectors in the terms in which the slack is the unit
+  // matrix.
+  const double one = 1, none = 0;
+  product_ = dualRoot_;
+  dtrmm_("R", "U", "T", "N", &order_, &order_, &one, slackRoot_.data(), &order_, product_.data(), &order_);
+  Matrix vectors(product_.size());
+  dgemm_("T", "N", &order_, &order_, &order_, &one, product_.data(), &order_, product_.data(), &order_, &none,
+         vectors.data(), &order_);
+  if (!findEigenvectors(vectors, meeting_) || !(meeting_[0] > 0)) return false;
+
+  slackFactor_ = dualFactor_ = vectors;
+  dtrmm_("L", "U", "T", "N", &order_, &order_, &one, slackRoot_.data(), &order_, dualFactor_.data(), &order_);
+  dtrsm_("L", "U", "N", "N", &order_, &order_, &one, slackRoot_.data(), &order_, slackFactor_.data(),
+         &order_);
+  for (int i = 0; i < order_; ++i) {
+    meeting_[i] = std::sqrt(meeting_[i]);
+    const double root = std::sqrt(meeting_[i]);
+    for (int k = i * order_; k < (i + 1) * order_; ++k) {
+      dualFactor_[k] /= root;
+      slackFactor_[k] *= root;
+    }
+  }
+  if (weight_ > 0) return separateSquares();
+  const Matrix& factor = isLedByDuals_ ? slackFactor_ : dualFactor_;
+  parts_.assign(1, {Matrix(product_.size()), 1});
+  dgemm_("N", "T", &order_, &order_, &order_, &one, factor.data(), &order_, factor.data(), &order_, &none,
+         parts_[0].side.data(), &order_);
+  return true;
+}
+
+bool SemidefiniteCone::separateSquares() {
+  Matrix others(product_.size()), left = dualFactor_;
+  directions_.resize(product_.size());
+  shares_.resize(product_.size());
+  std::vector<double> lengths(order_);
+  std::vector<int> places(8 * order_);
+  const int failed = withWork([&](double* space, int* length, int* info) {
+    dgesdd_("S", &order_, &order_, left.data(), &order_, lengths.data(), directions_.data(), &order_,
+            others.data(), &order_, space, length, places.data(), info);
+  });
+  for (int i = 0; i < order_; ++i)
+    for (int j = 0; j < order_; ++j) {
+      const double turned = lengths[i] * lengths[i] * lengths[j] * lengths[j];
+      shares_[j + i * order_] = turned / (1 + weight_ * turned);
+    }
+  if (failed != 0) return false;
+
+  // The matrix of the shares changes smoothly from one direction to the next, so it has a low numerical rank:
+  // few of its eigenvectors matter.
+  const double one = 1, none = 0;
+  Matrix vectors = shares_;
+  std::vector<double> values(order_);
+  if (!findEigenvectors(vectors, values)) return false;
+  const double most = std::max(std::abs(values.front()), std::abs(values.back()));
+  parts_.clear();
+  for (int r = 0; r < order_; ++r) {
+    if (std::abs(values[r]) < SMALLEST_PART * most) continue;
+    for (int i = 0; i < order_; ++i)
+      for (int k = 0; k < order_; ++k)
+        product_[k + i * order_] = directions_[k + i * order_] * vectors[i + r * order_];
+    Part& part = parts_.emplace_back(Part{Matrix(product_.size()), values[r]});
+    dgemm_("N", "T", &order_, &order_, &order_, &one, product_.data(), &order_, directions_.data(), &order_,
+           &none, part.side.data(), &order_);
   }
   return true;
 }
 
-bool SemidefiniteCone::scale(const double* slack, const double* dual) {
-  if (!findRoots(slack, dual)) return false;
-  unpack(isLedByDuals_ ? dual : slack, leader_);
-  mirror(leader_);
-  int info = 0;
-  inverse_ = isLedByDuals_ ? slackRoot_ : dualRoot_;
-  dpotri_("U", &order_, inverse_.data(), &order_, &info);
-  mirror(inverse_);
-  return info == 0;
-}
-
 void SemidefiniteCone::turn(double* step) const {
-  const double one = 1, none = 0;
   unpack(step, step_);
-  dsymm_("R", "U", &order_, &order_, &one, step_.data(), &order_, leader_.data(), &order_, &none,
-         product_.data(), &order_);
-  packProduct(step);
+  if (weight_ > 0) {
+    bringIn(directions_, step_, symmetric_);
+    for (size_t k = 0; k < shares_.size(); ++k) symmetric_[k] *= shares_[k];
+    bringBack(directions_, symmetric_, step_);
+  } else {
+    bringBack(parts_[0].side, step_, symmetric_);
+    step_.swap(symmetric_);
+  }
+  pack(step_, step);
 }
 
 void SemidefiniteCone::getTarget(double mean, const double* slackStep, const double* dualStep,
                                  double* target) const {
-  const double one = 1;
-  Matrix leading(step_.size());
-  unpack(isLedByDuals_ ? dualStep : slackStep, leading);
-  mirror(leading);
-  unpack(isLedByDuals_ ? slackStep : dualStep, step_);
-  std::fill(product_.begin(), product_.end(), 0.0);
-  for (int i = 0; i < order_; ++i) product_[i + i * order_] = -mean;
-  dsymm_("R", "U", &order_, &order_, &one, step_.data(), &order_, leading.data(), &order_, &one,
-         product_.data(), &order_);
-  packProduct(target);
-  for (int i = 0; i < order_; ++i)
-    for (int j = 0; j <= i; ++j)
-      target[matrixPlace(i, j)] += leader_[j + i * order_] * (i == j ? 1 : 1 / HALF_ROOT);
+  const double half = 0.5, none = 0;
+  Matrix slacks(step_.size()), duals(step_.size());
+  unpack(slackStep, step_);
+  bringIn(slackFactor_, step_, slacks);
+  unpack(dualStep, step_);
+  bringIn(dualFactor_, step_, duals);
+  dsyr2k_("U", "N", &order_, &order_, &half, slacks.data(), &order_, duals.data(), &order_, &none,
+          symmetric_.data(), &order_);
+  for (int i = 0; i < order_; ++i) {
+    symmetric_[i + i * order_] -= mean;
+    for (int j = 0; j <= i; ++j) symmetric_[j + i * order_] *= 2 / (meeting_[i] + meeting_[j]);
+    symmetric_[i + i * order_] += meeting_[i];
+  }
+  bringBack(isLedByDuals_ ? slackFactor_ : dualFactor_, symmetric_, step_);
+  pack(step_, target);
 }
 
 double SemidefiniteCone::longestStep(const double* slackStep, const double* dualStep) const {
@@ -124,18 +146,7 @@ double SemidefiniteCone::longestStep(const double* slackStep, const double* dual
 }
 
 double SemidefiniteCone::leastEigenvalue(const Matrix& root, const double* step) const {
-  const double one = 1, none = 0;
-  const int next = 1;
   unpack(step, step_);
-  if (order_ > SMALL_ORDER) {
-    std::vector<double> turned(order_);
-    return searchLeastEigenvalue(order_, [&](std::vector<double>& x) {
-      dtrsv_("U", "N", "N", &order_, root.data(), &order_, x.data(), &next);
-      dsymv_("U", &order_, &one, step_.data(), &order_, x.data(), &next, &none, turned.data(), &next);
-      dtrsv_("U", "T", "N", &order_, root.data(), &order_, turned.data(), &next);
-      x.swap(turned);
-    });
-  }
   const int kind = 1;
   int info = 0;
   dsygst_(&kind, "U", &order_, step_.data(), &order_, root.data(), &order_, &info);
@@ -158,7 +169,7 @@ void SemidefiniteCone::getScaling(const std::vector<MatrixCondition>& conditions
 
   // Begins with the longest conditions: for these it may pay to turn the whole matrix once, from which all
   // others take what they need. For the rest, single elements cost less.
-  const double product = 4.0 * order_ * order_ * order_ / SLOWNESS / productsInElement();
+  const double product = 4.0 * order_ * order_ * order_ / SLOWNESS / static_cast<double>(parts_.size());
   std::vector<double> turned(size());
   for (size_t a = 0; a < order.size(); ++a) {
     const int r = order[a];
@@ -183,9 +194,10 @@ void SemidefiniteCone::getScaling(const std::vector<MatrixCondition>& conditions
 
 double SemidefiniteCone::scalingEntry(const std::vector<Element>& a, const std::vector<Element>& b) const {
   double sum = 0;
-  for (const Element& x : a)
-    for (const Element& y : b)
-      sum += x.value * y.value * leader_[y.i + x.i * order_] * inverse_[y.j + x.j * order_];
+  for (const auto& [side, factor] : parts_)
+    for (const Element& x : a)
+      for (const Element& y : b)
+        sum += factor * x.value * y.value * side[y.i + x.i * order_] * side[y.j + x.j * order_];
   return sum;
 }
 
@@ -222,16 +234,20 @@ void SemidefiniteCone::pack(const Matrix& upper, double* values) const {
   }
 }
 
-void SemidefiniteCone::mirror(Matrix& upper) const {
-  for (int i = 0; i < order_; ++i)
-    for (int j = 0; j < i; ++j) upper[i + j * order_] = upper[j + i * order_];
+void SemidefiniteCone::bringIn(const Matrix& factors, const Matrix& x, Matrix& result) const {
+  const double one = 1, none = 0;
+  dsymm_("L", "U", &order_, &order_, &one, x.data(), &order_, factors.data(), &order_, &none, product_.data(),
+         &order_);
+  dgemm_("T", "N", &order_, &order_, &order_, &one, factors.data(), &order_, product_.data(), &order_, &none,
+         result.data(), &order_);
 }
 
-void SemidefiniteCone::packProduct(double* values) const {
-  const double half = 0.5, none = 0;
-  dsyr2k_("U", "N", &order_, &order_, &half, product_.data(), &order_, inverse_.data(), &order_, &none,
-          symmetric_.data(), &order_);
-  pack(symmetric_, values);
+void SemidefiniteCone::bringBack(const Matrix& factors, const Matrix& x, Matrix& result) const {
+  const double one = 1, none = 0;
+  dsymm_("R", "U", &order_, &order_, &one, x.data(), &order_, factors.data(), &order_, &none, product_.data(),
+         &order_);
+  dgemm_("N", "T", &order_, &order_, &order_, &one, product_.data(), &order_, factors.data(), &order_, &none,
+         result.data(), &order_);
 }
 
 }  // namespace karst::nimba
