@@ -63,6 +63,14 @@ bool keepsSets(const ModelData& data, const std::vector<double>& values) {
   return true;
 }
 
+bool isExcluded(const NBmodel& model, const std::vector<double>& values) {
+  return std::any_of(model.excluded.begin(), model.excluded.end(), [&](const std::vector<double>& solution) {
+    for (int j = 0; j < model.data.columns; ++j)
+      if (model.data.columnType[j] != 'C' && std::round(solution[j]) != values[j]) return false;
+    return true;
+  });
+}
+
 bool isProved(const NBmodel& model, const Solution& solution) {
   if (solution.status != NB_STATUS_OPTIMAL || !solution.integer) return true;
   double relative = 1e-4, absolute = 0;
@@ -100,7 +108,7 @@ bool Incumbent::evaluate(std::vector<double> values, Solution& point) {
   roundIntegers(data, values);
   point.primal = std::move(values);
   return describe(point) && point.relativeInfeasibility <= feasibilityTolerance(model_) &&
-         keepsSets(data, point.primal);
+         keepsSets(data, point.primal) && !isExcluded(model_, point.primal);
 }
 
 bool Incumbent::offer(std::vector<double> values) {
@@ -124,7 +132,7 @@ bool Incumbent::offer(std::vector<double> values) {
 }
 
 bool Incumbent::take(Solution found) {
-  const double gain = isEmpty() ? NB_INFINITY : model_.data.sense * (best_.objective - found.objective);
+  const double gain = isEmpty() ? NB_INFINITY : sureObjective(model_.data, best_) - sureObjective(model_.data, found);
   if (!(gain >= 0)) return false;
   best_ = std::move(found);
   if (use_ == Use::Search && gain > 0) keepIncumbent(model_, best_);
@@ -135,6 +143,7 @@ void Incumbent::copyTo(Solution& solution) const {
   solution.primal = best_.primal;
   solution.slack = best_.slack;
   solution.objective = best_.objective;
+  solution.objectiveError = best_.objectiveError;
   solution.infeasibility = best_.infeasibility;
   solution.relativeInfeasibility = best_.relativeInfeasibility;
 }

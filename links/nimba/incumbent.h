@@ -36,6 +36,8 @@ class Incumbent {
   // Copies the point with its objective, slacks and violation to a solution, whose status, bound and duals
   // stay.
   void copyTo(Solution& solution) const;
+  // Without status, bound and duals.
+  const Solution& solution() const { return best_; }
 
  private:
   bool describe(Solution& point);
@@ -65,6 +67,9 @@ double feasibilityTolerance(const NBmodel& model);
 
 // Whether the values keep special ordered sets, semicontinuous limits and sets of different values.
 bool keepsSets(const ModelData& data, const std::vector<double>& values);
+
+// Whether an earlier search has given out a solution with the same integers.
+bool isExcluded(const NBmodel& model, const std::vector<double>& values);
 
 // Builds for tests end here when a solution was refused.
 void noteRefusal();

@@ -5,6 +5,7 @@
 
 #include "links/nimba/displayed_values.h"
 #include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/global/local_search_heuristic.h"
 #include "links/nimba/global/spatial_search.h"
 #include "links/nimba/integer/integer_enumeration.h"
 #include "links/nimba/nonlinear/local_solver.h"
@@ -39,15 +40,15 @@ bool isUnbounded(NBmodel& model, const Solution& solution) {
 
 int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatch& watch, Solution& solution,
            double patience) {
-  GlobalIncumbent best(model, data, form);
+  Incumbent best(model);
   model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
   model.progress.bound = -model.progress.best;
   // An incumbent saves many nodes; if finding one takes long, LocalSearchHeuristic goes on during the search.
   RunWatch brief(model, watch, 1);
   const std::vector<double> start = startingPoint(data);
   const bool startsAtOptimum = patience < NB_INFINITY && best.offer(start);
-  if (!startsAtOptimum && (best.searchFrom(model, brief, start, Effort::Full) == NB_STATUS_UNBOUNDED ||
-                           (std::isfinite(best.objective()) && isUnbounded(model, best.solution())))) {
+  if (!startsAtOptimum && (searchFrom(model, data, start, Effort::Full, brief, best) == NB_STATUS_UNBOUNDED ||
+                           (!best.isEmpty() && isUnbounded(model, best.solution())))) {
     solution.status = NB_STATUS_UNBOUNDED;
     return watch.reason();
   }
@@ -55,21 +56,16 @@ int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatc
   SpatialResult result = searchSpatially(model, data, form, best, watch, StallLimit(patience));
   if (!form.isComplete) result.finished = false, result.bound = -UNLIMITED;
   const int stopped = watch.reason();
-  const bool found = std::isfinite(best.objective());
+  const bool found = !best.isEmpty();
   if (found) {
-    solution = best.solution();
-    solution.primal.resize(model.data.columns);
-    solution.dual.clear();
-    solution.solved = true;
-    solution.integer = isDiscrete(model.data);
-    describePoint(model, model.data, solution);
+    best.copyTo(solution);
     if (!stopped && !(startsAtOptimum && best.objective() == firstObjective)) settle(model, watch, solution);
   }
   solution.status = found ? (result.finished ? NB_STATUS_OPTIMAL
                              : stopped       ? NB_STATUS_FEASIBLE
                                              : NB_STATUS_LOCAL_OPTIMAL)
                           : (result.finished ? NB_STATUS_INFEASIBLE : NB_STATUS_UNKNOWN);
-  if (found && ((best.objective() < -BEYOND_ALL_VALUES && mayBeUnbounded(model, data)) ||
+  if (found && ((model.data.sense * best.objective() < -BEYOND_ALL_VALUES && mayBeUnbounded(model, data)) ||
                 (!result.finished && isUnbounded(model, solution))))
     solution.status = NB_STATUS_UNBOUNDED;
   const double bound = model.data.sense * result.bound + model.data.constant;

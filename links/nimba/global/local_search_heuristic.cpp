@@ -3,9 +3,10 @@
 #include <cmath>
 
 #include "fast_paths/fast_paths.h"
-#include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/integer_rows.h"
 
 namespace karst::nimba {
 namespace {
@@ -17,7 +18,22 @@ constexpr double FIRST_SHARE = 0.5, LATER_SHARE = 0.25;  // of the work
 
 }  // namespace
 
-LocalSearchHeuristic::LocalSearchHeuristic(const NBmodel& model, const ModelData& data, GlobalIncumbent& best)
+int searchFrom(NBmodel& model, const ModelData& data, const std::vector<double>& point, Effort effort,
+               RunWatch& watch, Incumbent& best) {
+  ModelData region = fixIntegers(data, point);
+  region.start.assign(point.begin(), point.begin() + data.columns);
+  if (std::ranges::count(data.columnType, 'C') == 0)
+    return best.offer(region.lower) ? NB_STATUS_FEASIBLE : NB_STATUS_UNKNOWN;
+  Solution found;
+  const int starts = effort == Effort::Full ? intParameter(model, Parameter::Starts) : 1;
+  solveLocally(model, region, starts, watch, found, effort);
+  const int status = found.status;
+  if (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE)
+    best.offer(std::move(found.primal));
+  return status;
+}
+
+LocalSearchHeuristic::LocalSearchHeuristic(const NBmodel& model, const ModelData& data, Incumbent& best)
     : data_(data),
       best_(best),
       // Random integer assignments are rarely feasible.
@@ -30,7 +46,7 @@ void LocalSearchHeuristic::suggest(const std::vector<double>& point) {
 
 // Empty when there is none.
 std::vector<double> LocalSearchHeuristic::nextPoint() {
-  if (!hasBegun_ && !std::isfinite(best_.objective())) {
+  if (!hasBegun_ && best_.isEmpty()) {
     hasBegun_ = true;
     return startingPoint(data_);
   }
@@ -49,7 +65,7 @@ void LocalSearchHeuristic::takeTurn(NBmodel& model, RunWatch& watch) {
   const std::vector<double> point = nextPoint();
   if (point.empty()) return;
   try {
-    best_.searchFrom(model, watch, point);
+    searchFrom(model, data_, point, Effort::Quick, watch, best_);
   } catch (...) {  // the search goes on without this one
   }
   work_ += watch.workUsed() - before;

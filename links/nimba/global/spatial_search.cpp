@@ -13,9 +13,8 @@
 #include "links/nimba/global/branching.h"
 #include "links/nimba/global/growth_bounds.h"
 #include "links/nimba/global/local_search_heuristic.h"
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/global/relaxation.h"
-#include "links/nimba/incumbent.h"
-#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/runs/parallel.h"
@@ -45,7 +44,7 @@ struct Node {
 // on how long each takes.
 struct Worker {
   Worker(const NBmodel& host, NBcallback askToStop, void* search, const Relations& form,
-         const GlobalIncumbent& best)
+         const Incumbent& best)
       : model(host), watch(model, 0), best(best), relaxation(form, watch), tightener(form) {
     model.callback = askToStop;
     model.callbackData = search;
@@ -54,7 +53,7 @@ struct Worker {
   }
   NBmodel model;
   RunWatch watch;
-  GlobalIncumbent best;
+  Incumbent best;
   Relaxation relaxation;
   BoundPropagator tightener;
   bool mayProbe = true;
@@ -66,7 +65,7 @@ struct Worker {
 
 class SpatialSearch {
  public:
-  SpatialSearch(NBmodel& model, const ModelData& data, const Relations& form, GlobalIncumbent& best,
+  SpatialSearch(NBmodel& model, const ModelData& data, const Relations& form, Incumbent& best,
                 RunWatch& watch, StallLimit patience)
       : model_(model),
         form_(form),
@@ -83,9 +82,19 @@ class SpatialSearch {
   SpatialResult run();
 
  private:
+  // To be minimised, without the model's constant.
+  double objectiveOf(const Incumbent& best) const {
+    return best.isEmpty()
+               ? UNLIMITED
+               : sureObjective(model_.data, best.solution()) - model_.data.sense * model_.data.constant;
+  }
+  // Takes over what another thread has found.
+  void share(const Incumbent& found, Incumbent& best) const {
+    if (objectiveOf(found) < objectiveOf(best)) best.take(found.solution());
+  }
   // Only what is better than this counts.
-  double cutoff(const GlobalIncumbent& best) const {
-    const double objective = best.objective();
+  double cutoff(const Incumbent& best) const {
+    const double objective = objectiveOf(best);
     if (!std::isfinite(objective)) return objective;
     if (hasOpenEnd_ && objective < -BEYOND_ALL_VALUES) return -UNLIMITED;  // the problem is unbounded
     return objective -
@@ -114,7 +123,7 @@ class SpatialSearch {
 
   NBmodel& model_;
   const Relations& form_;
-  GlobalIncumbent& best_;
+  Incumbent& best_;
   RunWatch& watch_;
   StallLimit patience_;
   LocalSearchHeuristic scout_;
@@ -129,6 +138,7 @@ class SpatialSearch {
   std::vector<Node> open_;  // a heap
   std::vector<std::unique_ptr<Worker>> workers_;
   Box top_;
+  double shown_ = UNLIMITED;                     // objective of the last solution that the host has seen
   double nextNews_ = 0, nextLine_ = 0;           // in seconds
   long iterations_ = 0, probingIterations_ = 0;  // of the linear solver
   int nodes_ = 0;
@@ -170,7 +180,7 @@ void SpatialSearch::work(Worker& worker, Node node) {
 }
 
 void SpatialSearch::join(Worker& worker) {
-  best_.join(worker.best);
+  share(worker.best, best_);
   for (Node& node : worker.open) push(std::move(node));
   for (const std::vector<double>& point : worker.points) scout_.suggest(point);
   worker.open.clear();
@@ -299,7 +309,10 @@ void SpatialSearch::tellNews() {
   now.bound = std::isfinite(bound) ? model_.data.sense * bound + model_.data.constant
                                    : -model_.data.sense * NB_INFINITY;
   writeProgress();
-  if (Solution found; best_.takeNews(found)) showIncumbent(model_, watch_, std::move(found));
+  if (const double best = objectiveOf(best_); best < shown_) {
+    shown_ = best;
+    showIncumbent(model_, watch_, best_.solution());
+  }
 }
 
 // Whether a worker has to stop. Only the main thread may ask the host.
@@ -314,7 +327,7 @@ bool SpatialSearch::goesOn() {
   if (watch_.workUsed() >= nextNews_) {
     nextNews_ = watch_.workUsed() + NEWS;
     tellNews();
-    const double limit = realParameter(model_, Parameter::MipIterationLimit), objective = best_.objective();
+    const double limit = realParameter(model_, Parameter::MipIterationLimit), objective = objectiveOf(best_);
     if (limit >= 0 && static_cast<double>(iterations_) > limit) watch_.stop(NB_ERR_ITERATION_LIMIT);
     if (patience_.isOver(watch_.workUsed(), objective, std::min(lowestBound(), objective)))
       watch_.stop(NB_ERR_TIME_LIMIT);
@@ -348,7 +361,7 @@ SpatialResult SpatialSearch::run() {
     const double workLeft = std::min(watch_.workLeft(), patience_.left(watch_.workUsed()));
     inParallel(count, threads, [&](int i, int) {
       Worker& worker = *workers_[i];
-      worker.best.join(best_);
+      share(best_, worker.best);
       worker.mayProbe = mayProbe;
       worker.watch.restart(workLeft);
       work(worker, std::move(nodes[i]));
@@ -368,7 +381,7 @@ SpatialResult SpatialSearch::run() {
 }  // namespace
 
 SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const Relations& form,
-                              GlobalIncumbent& best, RunWatch& watch, StallLimit patience) {
+                              Incumbent& best, RunWatch& watch, StallLimit patience) {
   return SpatialSearch(model, data, form, best, watch, patience).run();
 }
 

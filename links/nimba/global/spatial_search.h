@@ -1,7 +1,7 @@
 #pragma once
 
-#include "links/nimba/global/global_incumbent.h"
 #include "links/nimba/global/stall_limit.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/relations/relations.h"
 
 namespace karst::nimba {
@@ -16,6 +16,6 @@ struct SpatialResult {
 // Spatial branch and bound: splits the box of the factorable reformulation into ever smaller ones, and prunes
 // those that are proved to hold nothing better than the incumbent.
 SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const Relations& form,
-                              GlobalIncumbent& best, RunWatch& watch, StallLimit patience);
+                              Incumbent& best, RunWatch& watch, StallLimit patience);
 
 }  // namespace karst::nimba

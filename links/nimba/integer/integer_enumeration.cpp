@@ -49,15 +49,6 @@ bool isContinuous(const ModelData& region, int column) {
   return region.columnType[column] == 'C' && region.lower[column] < region.upper[column];
 }
 
-// Whether an earlier search has given out a solution with the same integers.
-bool isExcluded(const NBmodel& model, const std::vector<double>& values) {
-  return std::any_of(model.excluded.begin(), model.excluded.end(), [&](const std::vector<double>& solution) {
-    for (int j = 0; j < model.data.columns; ++j)
-      if (model.data.columnType[j] != 'C' && std::round(solution[j]) != values[j]) return false;
-    return true;
-  });
-}
-
 double combinationsOf(const ModelData& region) {
   double combinations = 1;
   for (int j = 0; j < region.columns; ++j)
