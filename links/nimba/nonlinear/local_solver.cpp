@@ -5,6 +5,7 @@
 
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/displayed_values.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/coordinate_sampling.h"
 #include "links/nimba/nonlinear/least_squares.h"
@@ -27,6 +28,7 @@ constexpr int FURTHER_PATIENCE = 4, LEAST_FURTHER_ITERATIONS = 60, MOST_FURTHER_
 // Rows and columns. One step on a larger problem may take longer than a user wants to wait.
 constexpr int LARGEST_CALM_PROBLEM = 1000;
 constexpr double ARTIFICIAL_BOUND = 1e6, HUGE_VALUE = 1e5, HUGE_BOUND = 1e8;
+constexpr double NOTABLE_GAIN = 1e-9;  // relative to the objective
 // Seconds that all starts together must need before they run in processes of their own.
 constexpr double WORTH_PROCESSES = 0.5;
 constexpr int PARTS_OF_THREAD = 2;  // so that a slow one doesn't hold up the others
@@ -88,16 +90,6 @@ int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, 
 bool hasPoint(int status) {
   return status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE ||
          status == NB_STATUS_UNBOUNDED;
-}
-
-// Whether the first solution is the one to keep.
-bool isBetter(const ModelData& data, const Solution& one, const Solution& other) {
-  if (hasPoint(one.status) != hasPoint(other.status)) return hasPoint(one.status);
-  if (!hasPoint(one.status)) return false;
-  if ((one.status == NB_STATUS_UNBOUNDED) != (other.status == NB_STATUS_UNBOUNDED))
-    return one.status == NB_STATUS_UNBOUNDED;
-  return sureObjective(data, other) - sureObjective(data, one) >
-         1e-9 * std::max(1.0, std::abs(other.objective));
 }
 
 // Whether the linearised rows of a convex problem are infeasible, with a tolerance for rounding.
@@ -302,7 +294,7 @@ class LocalSearch {
   // Keeps the better solution. False when nothing better can come, or nothing better is wanted.
   bool keep(Solution found, int attempt, int starts) {
     found.bestStart = attempt;
-    if (best_.bestStart < 0 || isBetter(data_, found, best_)) {
+    if (best_.bestStart < 0 || isBetter(data_, found, best_, NOTABLE_GAIN)) {
       best_ = std::move(found);
       // Within an integer or global search this point isn't a solution of the whole model yet.
       if (hasPoint(best_.status) && !isDiscrete(model_.data) && effort_ == Effort::Full) {
@@ -348,7 +340,7 @@ class LocalSearch {
     findDefinedPoint(tightened_, evaluation_, start);
     Solution found = searchFrom(problem_, start);
     if ((diverged_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
-      if (Solution near = searchWithinArtificialBounds(start); isBetter(data_, near, found))
+      if (Solution near = searchWithinArtificialBounds(start); isBetter(data_, near, found, NOTABLE_GAIN))
         found = std::move(near);
     if (attempt == 0)
       most_ = std::clamp(FURTHER_PATIENCE * iterations_, LEAST_FURTHER_ITERATIONS, MOST_FURTHER_ITERATIONS);
