@@ -100,6 +100,13 @@ bool Incumbent::describe(Solution& point) {
   return true;
 }
 
+bool Incumbent::isFeasible(const Solution& point) const {
+  if (use_ != Use::GlobalSearch) return point.relativeInfeasibility <= feasibilityTolerance(model_);
+  constexpr double rounding = 1e-11;
+  return point.relativeInfeasibility <= rounding ||
+         point.infeasibility <= std::clamp(realParameter(model_, Parameter::NonlinearFeasibility), 1e-9, 1e-6);
+}
+
 // False where the values are no solution.
 bool Incumbent::evaluate(std::vector<double> values, Solution& point) {
   const ModelData& data = model_.data;
@@ -107,8 +114,8 @@ bool Incumbent::evaluate(std::vector<double> values, Solution& point) {
     return false;
   roundIntegers(data, values);
   point.primal = std::move(values);
-  return describe(point) && point.relativeInfeasibility <= feasibilityTolerance(model_) &&
-         keepsSets(data, point.primal) && !isExcluded(model_, point.primal);
+  return describe(point) && isFeasible(point) && keepsSets(data, point.primal) &&
+         !isExcluded(model_, point.primal);
 }
 
 bool Incumbent::offer(std::vector<double> values) {
@@ -117,8 +124,9 @@ bool Incumbent::offer(std::vector<double> values) {
   const bool holds = evaluate(values, point);
   if (!isLinear_ || !holds) {
     // Where a function jumps, a row's tolerance may be all that keeps the point on the better side: then the
-    // objective at the displayed values counts.
-    constexpr double rounding = 1e-14;
+    // objective at the displayed values counts. But a global search would never end there, since its bounds
+    // allow for that tolerance.
+    const double rounding = use_ == Use::GlobalSearch ? NB_INFINITY : 1e-14;
     Solution shown;
     if (evaluate(asDisplayed(model_.data, values), shown) &&
         (!holds || !isSame(point.objective, shown.objective))) {

@@ -20,8 +20,13 @@ bool isProved(const NBmodel& model, const Solution& solution);
 // rows, limits and sets of the original model, with the objective that the model's formula gives there.
 class Incumbent {
  public:
-  enum class Use { Check, Search };
-  // In a search each better solution is kept by `keepIncumbent`.
+  enum class Use {
+    Check,
+    Search,  // each better solution is kept by `keepIncumbent`
+    // Searches that look at all values find points far out, where a large violation is small relative to the
+    // terms of a row: for these a solution may only violate rows by rounding errors, relative to such terms.
+    GlobalSearch,
+  };
   explicit Incumbent(NBmodel& model, Use use = Use::Check);
 
   // Takes the point, with its integer columns rounded, if it is a solution, and no worse than the one that is
@@ -41,6 +46,7 @@ class Incumbent {
 
  private:
   bool describe(Solution& point);
+  bool isFeasible(const Solution& point) const;
   bool evaluate(std::vector<double> values, Solution& point);
 
   NBmodel& model_;

@@ -40,7 +40,7 @@ bool isUnbounded(NBmodel& model, const Solution& solution) {
 
 int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatch& watch, Solution& solution,
            double patience) {
-  Incumbent best(model);
+  Incumbent best(model, Incumbent::Use::GlobalSearch);
   model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
   model.progress.bound = -model.progress.best;
   // An incumbent saves many nodes; if finding one takes long, LocalSearchHeuristic goes on during the search.
