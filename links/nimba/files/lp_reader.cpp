@@ -403,20 +403,15 @@ class LpReader {
       bool known =
           name.text.size() == 2 && (name.text[0] | 0x20) == 's' && name.text[1] >= '1' && name.text[1] <= '3';
       if (!known) fail(name);
-      closeSet();
+      weights_.clear();
       data_.sets.push_back({char(name.text[1] - '0'), 0, {}});
     } else if (lexer_.peek().kind == Token::number) {
       if (data_.sets.empty()) fail(name);
-      weights_.emplace_back(lexer_.take().value, columnCalled(name.text));
+      const double weight = lexer_.take().value;
+      addMember(data_.sets.back().columns, weights_, columnCalled(name.text), weight);
     } else if (lexer_.peek().kind != Token::name) {
       fail(name);
     }
-  }
-
-  void closeSet() {
-    std::stable_sort(weights_.begin(), weights_.end(), [](auto& a, auto& b) { return a.first < b.first; });
-    for (auto& [weight, column] : weights_) data_.sets.back().columns.push_back(column);
-    weights_.clear();
   }
 
   int takeColumn() {
@@ -438,7 +433,6 @@ class LpReader {
   }
 
   void finish() {
-    closeSet();
     // What Bounds says of a binary column holds, too, before that section or behind it.
     for (int j = 0; j < data_.columns; ++j) {
       if (data_.columnType[j] != 'B') continue;
@@ -462,7 +456,7 @@ class LpReader {
   std::unordered_map<std::string_view, int> columns_;
   CodeWriter code_;
   int constraints_ = 0;
-  std::vector<std::pair<double, int>> weights_;
+  std::vector<double> weights_;  // of the last set's members
 };
 
 }  // namespace

@@ -9,7 +9,6 @@
 #include <filesystem>
 #include <memory>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "links/nimba/runs/guarded_call.h"
 
@@ -59,35 +58,6 @@ bool parseWhole(std::string_view text, Number& value) {
   if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
   auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
   return error == std::errc() && end == text.data() + text.size();
-}
-
-// Appends a copy of the listed rows, entries included; copies[k] is the number of the row to copy.
-void appendRowCopies(ModelData& data, const std::vector<int>& copies) {
-  std::vector<int> copyOf(data.rows, -1);
-  for (size_t k = 0; k < copies.size(); ++k) copyOf[copies[k]] = data.rows + int(k);
-  SparseMatrix old = std::move(data.matrix), &now = data.matrix;
-  now = {};
-  now.row.reserve(old.row.size());
-  now.value.reserve(old.row.size());
-  for (int j = 0; j < data.columns; ++j) {
-    for (int pass = 0; pass < 2; ++pass)
-      for (int k = old.start[j]; k < old.start[j + 1]; ++k) {
-        int row = pass ? copyOf[old.row[k]] : old.row[k];
-        if (row < 0) continue;
-        now.row.push_back(row);
-        now.value.push_back(old.value[k]);
-      }
-    now.start.push_back(int(now.row.size()));
-  }
-  size_t terms = data.quadratic.size();
-  for (size_t k = 0; k < terms; ++k) {
-    QuadraticTerm term = data.quadratic[k];
-    if (term.row < 0 || copyOf[term.row] < 0) continue;
-    term.row = copyOf[term.row];
-    data.quadratic.push_back(term);
-  }
-  std::stable_sort(data.quadratic.begin(), data.quadratic.end(),
-                   [](const QuadraticTerm& a, const QuadraticTerm& b) { return a.row < b.row; });
 }
 
 }  // namespace
@@ -209,30 +179,10 @@ bool addCone(ModelData& data, Cone cone) {
   return true;
 }
 
-void loadRanges(ModelData& data, const std::vector<RowRange>& ranges) {
-  std::vector<int> copies;
-  for (const RowRange& range : ranges) {
-    if (range.lower == range.upper) {
-      data.rowType[range.row] = 'E';
-      data.rhs[range.row] = range.upper;
-      continue;
-    }
-    data.rowType[range.row] = 'G';
-    data.rhs[range.row] = range.lower;
-    copies.push_back(range.row);
-    data.rowType.push_back('L');
-    data.rhs.push_back(range.upper);
-  }
-  if (copies.empty()) return;
-  appendRowCopies(data, copies);
-  data.rows += int(copies.size());
-  if (data.names.rows.empty()) return;
-  std::unordered_set<std::string> taken(data.names.rows.begin(), data.names.rows.end());
-  for (int row : copies) {
-    std::string name = data.names.rows[row] + "_UP";
-    while (!taken.insert(name).second) name += "_";
-    data.names.rows.push_back(std::move(name));
-  }
+void addMember(std::vector<int>& members, std::vector<double>& weights, int column, double weight) {
+  const auto place = std::ranges::upper_bound(weights, weight) - weights.begin();
+  weights.insert(weights.begin() + place, weight);
+  members.insert(members.begin() + place, column);
 }
 
 }  // namespace karst::nimba

@@ -69,13 +69,8 @@ inline constexpr std::string_view MAXIMUM_NOTE =
     "* A maximum: the objective stands here with its signs changed.";
 inline constexpr std::string_view CONSTANT_NOTE = "* The last column is the constant of the objective.";
 
-// A row whose activity lies between two finite limits. The model has single limits only, so the row takes the
-// lower one and a copy of it the upper one.
-struct RowRange {
-  int row;
-  double lower, upper;
-};
-void loadRanges(ModelData& data, const std::vector<RowRange>& ranges);
+// Adds a member to a set, whose members files list with weights that order them.
+void addMember(std::vector<int>& members, std::vector<double>& weights, int column, double weight);
 
 // Adds a cone once the columns have their bounds, which it may raise to 0. False when its columns can't make
 // such a cone.

@@ -4,10 +4,13 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <tuple>
 #include <unordered_map>
+#include <utility>
 
 #include "links/nimba/files/model_files.h"
+#include "links/nimba/rows/matrix.h"
 
 namespace karst::nimba {
 
@@ -15,46 +18,6 @@ namespace {
 
 constexpr int OBJECTIVE = -1, FREE_ROW = -2;
 constexpr int MOST_FIELDS = 6;
-
-enum class Section {
-  none,
-  objectiveSense,
-  objectiveName,
-  rows,
-  columns,
-  rhs,
-  ranges,
-  bounds,
-  sets,
-  quadratic,
-  triangle,
-  rowQuadratic,
-  cone,
-  end
-};
-
-struct SectionName {
-  const char* name;
-  Section section;
-};
-
-constexpr SectionName SECTIONS[] = {
-    {"OBJSENSE", Section::objectiveSense},
-    {"OBJNAME", Section::objectiveName},
-    {"ROWS", Section::rows},
-    {"COLUMNS", Section::columns},
-    {"RHS", Section::rhs},
-    {"RANGES", Section::ranges},
-    {"BOUNDS", Section::bounds},
-    {"SOS", Section::sets},
-    {"SETS", Section::sets},
-    {"QUADOBJ", Section::triangle},
-    {"QMATRIX", Section::quadratic},
-    {"QSECTION", Section::quadratic},
-    {"QCMATRIX", Section::rowQuadratic},
-    {"CSECTION", Section::cone},
-    {"ENDATA", Section::end},
-};
 
 // Cuts a line into its fields. Names in fixed columns may hold blanks; a third or fifth field that starts
 // with "$" starts a comment.
@@ -76,27 +39,35 @@ class MpsReader {
       : lines_(text), atColumns_(atColumns), data_(data) {}
 
   void read() {
-    while (section_ != Section::end) {
+    for (;;) {
       if (!lines_.next()) lines_.fail();  // cut off before its end mark
-      std::string_view line = lines_.line();
+      const std::string_view line = lines_.line();
       if (line.starts_with('*')) readNote(line);
       if (line.empty() || line[0] == '*') continue;
-      if (line[0] != ' ' && line[0] != '\t') {
+      const bool isHead = line[0] != ' ' && line[0] != '\t';
+      count_ = atColumns_ && !isHead ? splitAtColumns(line, field_.data())
+                                     : splitWords(line, field_.data(), MOST_FIELDS);
+      if (isHead && sameWord(field_[0], "ENDATA")) break;
+      if (isHead) {
         startSection(line);
         continue;
       }
-      count_ =
-          atColumns_ ? splitAtColumns(line, field_.data()) : splitWords(line, field_.data(), MOST_FIELDS);
-      if (count_ > MOST_FIELDS) lines_.fail();
-      if (count_ > 0) readLine();
+      if (count_ > MOST_FIELDS || !section_) lines_.fail();
+      if (count_ > 0) (this->*section_->readLine)();
     }
     finish();
   }
 
  private:
+  struct Section {
+    const char* name;
+    void (MpsReader::*readLine)();
+    void (MpsReader::*readHead)() = nullptr;  // what stands behind the name
+  };
+
   struct Column {
-    std::string_view name;
     bool integer, lowerGiven = false, boundGiven = false, semiContinuous = false;
+    int mentions = 0;  // behind the section COLUMNS
   };
 
   void readNote(std::string_view line) {
@@ -106,56 +77,40 @@ class MpsReader {
   }
 
   void startSection(std::string_view line) {
-    count_ = splitWords(line, field_.data(), MOST_FIELDS);
     if (sameWord(field_[0], "NAME")) {
       if (count_ == 3 && sameWord(field_[2], "FREE")) line.remove_suffix(4);
       data_.names.title = trimmed(line.substr(4));
       return;
     }
-    auto* found = std::find_if(std::begin(SECTIONS), std::end(SECTIONS),
-                               [&](const SectionName& s) { return sameWord(field_[0], s.name); });
-    if (found == std::end(SECTIONS)) lines_.fail();
-    section_ = found->section;
-    quadraticRow_ = OBJECTIVE;
-    if (section_ == Section::cone) startCone();
-    if (count_ < 2) return;
-    if (section_ == Section::objectiveSense) readSense(field_[1]);
-    if (section_ == Section::objectiveName) objectiveName_ = field_[1];
-    if (section_ == Section::quadratic || section_ == Section::triangle || section_ == Section::rowQuadratic)
-      quadraticRow_ = rowCalled(field_[1]);
+    static constexpr Section SECTIONS[] = {
+        {"OBJSENSE", &MpsReader::readSense, &MpsReader::readSense},
+        {"OBJNAME", &MpsReader::readObjectiveName, &MpsReader::readObjectiveName},
+        {"ROWS", &MpsReader::readRow},
+        {"COLUMNS", &MpsReader::readColumn},
+        {"RHS", &MpsReader::readRhs},
+        {"RANGES", &MpsReader::readRange},
+        {"BOUNDS", &MpsReader::readBound},
+        {"SOS", &MpsReader::readSet},
+        {"SETS", &MpsReader::readSet},
+        {"QUADOBJ", &MpsReader::readTriangle, &MpsReader::readQuadraticRow},
+        {"QMATRIX", &MpsReader::readMatrix, &MpsReader::readQuadraticRow},
+        {"QSECTION", &MpsReader::readMatrix, &MpsReader::readQuadraticRow},
+        {"QCMATRIX", &MpsReader::readRowMatrix, &MpsReader::readQuadraticRow},
+        {"CSECTION", &MpsReader::readConeMember, &MpsReader::startCone},
+    };
+    section_ = std::find_if(std::begin(SECTIONS), std::end(SECTIONS),
+                            [&](const Section& s) { return sameWord(field_[0], s.name); });
+    if (section_ == std::end(SECTIONS)) lines_.fail();
+    if (!section_->readHead) return;
+    --count_;
+    std::rotate(field_.begin(), field_.begin() + 1, field_.end());
+    (this->*section_->readHead)();
   }
 
-  void readLine() {
-    switch (section_) {
-      case Section::objectiveSense:
-        return readSense(field_[0]);
-      case Section::objectiveName:
-        objectiveName_ = field_[0];
-        return;
-      case Section::rows:
-        return readRow();
-      case Section::columns:
-        return readColumn();
-      case Section::rhs:
-        return readRowValues(data_.names.rhs, [&](int row, double v) { setRhs(row, v); });
-      case Section::ranges:
-        return readRowValues(data_.names.range, [&](int row, double v) { setRange(row, v); });
-      case Section::bounds:
-        return readBound();
-      case Section::sets:
-        return readSet();
-      case Section::quadratic:
-      case Section::triangle:
-      case Section::rowQuadratic:
-        return readQuadratic();
-      case Section::cone:
-        return readConeMember();
-      default:
-        lines_.fail();
-    }
-  }
-
-  void readSense(std::string_view word) {
+  // Sense and name of the objective stand behind the section's name or on the next line.
+  void readSense() {
+    const std::string_view word = field_[0];
+    if (count_ == 0) return;
     if (sameWord(word, "MAX") || sameWord(word, "MAXIMIZE") || sameWord(word, "MAXIMISE"))
       data_.sense = -1;
     else if (sameWord(word, "MIN") || sameWord(word, "MINIMIZE") || sameWord(word, "MINIMISE"))
@@ -164,53 +119,46 @@ class MpsReader {
       lines_.fail();
   }
 
+  void readObjectiveName() {
+    if (count_ > 0) objectiveName_ = field_[0];
+  }
+
   // The first row of type N, or the one that OBJNAME names, is the objective; others of that type have no
   // limit and are left out.
   void readRow() {
     if (count_ != 2 || field_[0].size() != 1) lines_.fail();
-    char type = char(field_[0][0] & ~0x20);
-    int row;
-    if (type == 'N') {
-      bool wanted = objectiveName_.empty() ? !haveObjective_ : field_[1] == objectiveName_;
-      row = wanted ? OBJECTIVE : FREE_ROW;
-      if (wanted) {
-        haveObjective_ = true;
-        data_.names.objective = field_[1];
-      }
-    } else if (type == 'L' || type == 'E' || type == 'G') {
-      row = int(data_.rowType.size());
+    const char type = char(field_[0][0] & ~0x20);
+    int row = FREE_ROW;
+    if (type == 'L' || type == 'E' || type == 'G') {
+      row = data_.rows++;
       data_.rowType.push_back(type);
+      data_.rhs.push_back(0);
+      lastColumn_.push_back(-1);
       data_.names.rows.emplace_back(field_[1]);
-    } else {
+    } else if (type != 'N') {
       lines_.fail();
+    } else if (objectiveName_.empty() ? !haveObjective_ : field_[1] == objectiveName_) {
+      row = OBJECTIVE;
+      haveObjective_ = true;
+      data_.names.objective = field_[1];
     }
     if (!rows_.emplace(field_[1], row).second) lines_.fail();
   }
 
   void readColumn() {
     if (count_ == 3 && field_[1] == "'MARKER'") {
-      if (field_[2] == "'INTORG'")
-        integers_ = true;
-      else if (field_[2] == "'INTEND'")
-        integers_ = false;
-      else
-        lines_.fail();
+      integers_ = field_[2] == "'INTORG'";
+      if (!integers_ && field_[2] != "'INTEND'") lines_.fail();
       return;
     }
     // A column's further lines may leave its name out.
-    int named = count_ % 2;
+    const int named = count_ % 2;
     if (count_ < 2 || count_ > 5 || (!named && columns_.empty())) lines_.fail();
-    if (named && (columns_.empty() || columns_.back().name != field_[0])) {
-      if (!columnNumber_.emplace(field_[0], int(columns_.size())).second) lines_.fail();
-      if (!columns_.empty()) data_.matrix.start.push_back(int(data_.matrix.row.size()));
-      columns_.push_back({field_[0], integers_});
-      data_.cost.push_back(0);
-      lastColumn_.resize(data_.rowType.size() + 1, -1);
-    }
-    int column = int(columns_.size()) - 1;
+    if (named && (columns_.empty() || data_.names.columns.back() != field_[0])) startColumn(field_[0]);
+    const int column = data_.columns - 1;
     for (int k = named; k < count_; k += 2) {
-      int row = rowCalled(field_[k]);
-      double value = number(field_[k + 1]);
+      const int row = rowCalled(field_[k]);
+      const double value = number(field_[k + 1]);
       if (row == FREE_ROW) continue;
       if (lastColumn_[row + 1] == column || isInfinite(value)) lines_.fail();
       lastColumn_[row + 1] = column;
@@ -219,19 +167,30 @@ class MpsReader {
       } else if (value != 0) {
         data_.matrix.row.push_back(row);
         data_.matrix.value.push_back(value);
+        ++data_.matrix.start.back();
       }
     }
+  }
+
+  void startColumn(std::string_view name) {
+    if (!columnNumber_.emplace(name, data_.columns++).second) lines_.fail();
+    columns_.push_back({integers_});
+    data_.names.columns.emplace_back(name);
+    data_.cost.push_back(0);
+    data_.lower.push_back(0);
+    data_.upper.push_back(NB_INFINITY);
+    data_.matrix.start.push_back(data_.matrix.start.back());
   }
 
   // Lines "set row value row value"; the set's name may be missing, and only the first set counts.
   template <class Store>
   void readRowValues(std::string& setName, Store store) {
-    int first = count_ % 2;
+    const int first = count_ % 2;
     if (count_ < 2 || count_ > 5) lines_.fail();
     if (first && !isChosenSet(setName, field_[0])) return;
     for (int k = first; k < count_; k += 2) {
-      int row = rowCalled(field_[k]);
-      double value = number(field_[k + 1]);
+      const int row = rowCalled(field_[k]);
+      const double value = number(field_[k + 1]);
       if (row != FREE_ROW) store(row, value);
     }
   }
@@ -241,32 +200,35 @@ class MpsReader {
     return setName == name;
   }
 
-  void setRhs(int row, double value) {
-    if (row == OBJECTIVE)
-      data_.constant = -value;
-    else
-      at(data_.rhs, row) = value;
+  void readRhs() {
+    readRowValues(data_.names.rhs, [&](int row, double value) {
+      if (row == OBJECTIVE)
+        data_.constant = -value;
+      else
+        data_.rhs[row] = value;
+    });
   }
 
-  void setRange(int row, double value) {
-    if (row != OBJECTIVE) ranges_.push_back({row, value, 0});
+  void readRange() {
+    readRowValues(data_.names.range, [&](int row, double value) {
+      if (row != OBJECTIVE) ranges_[row] = value;
+    });
   }
 
   void readBound() {
-    std::string_view type = field_[0];
-    bool withoutValue =
+    const std::string_view type = field_[0];
+    const bool withoutValue =
         sameWord(type, "FR") || sameWord(type, "MI") || sameWord(type, "PL") || sameWord(type, "BV");
-    int least = withoutValue ? 2 : 3;
+    const int least = withoutValue ? 2 : 3;
     if (count_ < least || count_ > 4) lines_.fail();
     if (count_ > least && !isChosenSet(data_.names.bound, field_[1])) return;
-    auto found = columnNumber_.find(field_[count_ > least ? 2 : 1]);
-    if (found == columnNumber_.end()) lines_.fail();
-    setBound(type, found->second, withoutValue ? 0 : number(field_[count_ - 1]));
+    setBound(type, columnCalled(field_[count_ > least ? 2 : 1]),
+             withoutValue ? 0 : number(field_[count_ - 1]));
   }
 
   void setBound(std::string_view type, int j, double value) {
     Column& column = columns_[j];
-    double &lower = at(data_.lower, j), &upper = upperOf(j);
+    double &lower = data_.lower[j], &upper = data_.upper[j];
     column.boundGiven = true;
     if (sameWord(type, "LI") || sameWord(type, "UI") || sameWord(type, "BV")) column.integer = true;
     if (sameWord(type, "UP") || sameWord(type, "UI")) {
@@ -303,105 +265,99 @@ class MpsReader {
     auto* kind = std::find_if(std::begin(KINDS), std::end(KINDS),
                               [&](std::string_view k) { return sameWord(field_[0], k); });
     if (kind != std::end(KINDS) && count_ >= 2 && !parseNumber(field_[1], weight)) {
-      closeSet();
       SpecialSet set{char(kind - std::begin(KINDS) + 1), 0, {}};
       if (set.type == 4 && (count_ != 3 || !parseNumber(field_[2], set.cardinality))) lines_.fail();
       data_.sets.push_back(std::move(set));
-      members_ = &data_.sets.back().columns;
-      return;
-    }
-    if (sameWord(field_[0], "AD") && count_ == 4) {
-      closeSet();
+      startMembers(data_.sets.back().columns);
+    } else if (sameWord(field_[0], "AD") && count_ == 4) {
       AllDifferent set;
       if (!parseNumber(field_[2], set.lower) || !parseNumber(field_[3], set.upper)) lines_.fail();
       data_.allDifferent.push_back(std::move(set));
-      members_ = &data_.allDifferent.back().columns;
-      return;
+      startMembers(data_.allDifferent.back().columns);
+    } else {
+      if (!members_ || count_ > 2) lines_.fail();
+      const double place = count_ == 2 ? number(field_[1]) : double(weights_.size());
+      addMember(*members_, weights_, columnCalled(field_[0]), place);
     }
-    auto found = columnNumber_.find(field_[0]);
-    if (!members_ || found == columnNumber_.end() || count_ > 2) lines_.fail();
-    weights_.emplace_back(count_ == 2 ? number(field_[1]) : double(weights_.size()), found->second);
   }
 
-  void closeSet() {
-    std::stable_sort(weights_.begin(), weights_.end(), [](auto& a, auto& b) { return a.first < b.first; });
-    for (auto& [weight, column] : weights_) members_->push_back(column);
+  void startMembers(std::vector<int>& members) {
+    members_ = &members;
     weights_.clear();
   }
 
-  // Q of x'Qx / 2, given whole or as one triangle; in QUADOBJ sections always as one, whichever side of it an
-  // entry stands on; in QCMATRIX sections Q of x'Qx, given whole.
-  void readQuadratic() {
+  // Quadratic sections of a row name it behind their own name.
+  void readQuadraticRow() { quadraticRow_ = count_ > 0 ? rowCalled(field_[0]) : OBJECTIVE; }
+
+  // Q of x'Qx / 2, given whole or as one triangle.
+  void readMatrix() { addProduct(false, 1); }
+  // One triangle of it, whichever side of the diagonal an entry stands on.
+  void readTriangle() { addProduct(true, 1); }
+  // Q of x'Qx, given whole.
+  void readRowMatrix() { addProduct(true, 2); }
+
+  void addProduct(bool isTriangle, double diagonalFactor) {
     if (count_ != 3 || quadraticRow_ == FREE_ROW) lines_.fail();
-    auto first = columnNumber_.find(field_[0]), second = columnNumber_.find(field_[1]);
-    double value = number(field_[2]);
-    if (first == columnNumber_.end() || second == columnNumber_.end() || isInfinite(value)) lines_.fail();
-    int i = first->second, j = second->second;
-    if (section_ == Section::rowQuadratic && i == j) value *= 2;
-    const bool mirrored = section_ == Section::quadratic && i > j;
-    entries_.push_back({{quadraticRow_, std::min(i, j), std::max(i, j), value}, mirrored});
+    const int i = columnCalled(field_[0]), j = columnCalled(field_[1]);
+    const double value = number(field_[2]);
+    if (isInfinite(value)) lines_.fail();
+    Halves& halves = products_[{quadraticRow_, std::min(i, j), std::max(i, j)}];
+    (isTriangle || i <= j ? halves.above : halves.below) += i == j ? diagonalFactor * value : value;
   }
 
   // "CSECTION name number QUAD" or RQUAD; the number has no meaning for these. Its members follow, one a
   // line.
   void startCone() {
     double number;
-    if (count_ != 4 || !parseNumber(field_[2], number)) lines_.fail();
-    const bool rotated = sameWord(field_[3], "RQUAD");
-    if (!rotated && !sameWord(field_[3], "QUAD")) lines_.fail();
-    cones_.push_back({{rotated ? 'R' : 'Q', std::string(field_[1]), {}}, lines_.number()});
+    if (count_ != 3 || !parseNumber(field_[1], number)) lines_.fail();
+    const bool rotated = sameWord(field_[2], "RQUAD");
+    if (!rotated && !sameWord(field_[2], "QUAD")) lines_.fail();
+    cones_.push_back({{rotated ? 'R' : 'Q', std::string(field_[0]), {}}, lines_.number()});
   }
 
   void readConeMember() {
-    const auto found = columnNumber_.find(field_[0]);
-    if (count_ != 1 || found == columnNumber_.end()) lines_.fail();
-    cones_.back().cone.columns.push_back(found->second);
+    if (count_ != 1) lines_.fail();
+    cones_.back().cone.columns.push_back(columnCalled(field_[0]));
   }
 
   void finish() {
     if (constantIsColumn_) takeConstant();
-    data_.rows = int(data_.rowType.size());
-    data_.columns = int(columns_.size());
-    if (data_.columns) data_.matrix.start.push_back(int(data_.matrix.row.size()));
-    data_.rhs.resize(data_.rows);
-    data_.lower.resize(data_.columns);
-    data_.upper.resize(data_.columns, NB_INFINITY);
-    closeSet();
     for (int j = 0; j < data_.columns; ++j) {
       const Column& column = columns_[j];
       // Between markers a column without bounds is binary.
       if (column.integer && !column.boundGiven) data_.upper[j] = 1;
-      bool binary = data_.lower[j] == 0 && data_.upper[j] == 1;
+      const bool binary = data_.lower[j] == 0 && data_.upper[j] == 1;
       data_.columnType.push_back(!column.integer ? 'C' : binary ? 'B' : 'I');
-      data_.names.columns.emplace_back(column.name);
     }
-    for (SemiContinuous& s : data_.semiContinuous) {
-      s.lower = data_.lower[s.column];
-      data_.lower[s.column] = 0;
+    for (SemiContinuous& s : data_.semiContinuous) s.lower = std::exchange(data_.lower[s.column], 0);
+    for (const auto& [place, halves] : products_) {
+      const auto [row, first, second] = place;
+      double sum = halves.above + halves.below;
+      if (halves.above != 0 && halves.below != 0) sum /= 2;  // the whole matrix has each product twice
+      if (sum != 0) data_.quadratic.push_back({row, first, second, sum});
     }
-    mergeQuadratic();
     if (negated_) maximise();
-    for (RowRange& range : ranges_) placeRange(range);
-    loadRanges(data_, ranges_);
+    if (!ranges_.empty()) splitRanges();
     for (FileCone& found : cones_)
       if (!addCone(data_, std::move(found.cone))) throw FileMistake{found.line};
   }
 
   // If the file was edited since, it may stay a column, which means the same.
   void takeConstant() {
-    const size_t count = columns_.size();
-    const auto isOne = [&](const std::vector<double>& bound) {
-      return bound.size() == count && bound.back() == 1;
+    const auto isOne = [](const std::vector<double>& bounds) {
+      return !bounds.empty() && bounds.back() == 1;
     };
-    if (count == 0 || !isOne(data_.lower) || !isOne(data_.upper) ||
-        data_.matrix.start.back() < int(data_.matrix.row.size()))
+    const std::vector<int>& start = data_.matrix.start;
+    if (!isOne(data_.lower) || !isOne(data_.upper) || columns_.back().mentions > 1 ||
+        start[data_.columns - 1] < start.back())
       return;
     data_.constant += data_.cost.back();
-    columns_.pop_back();
+    --data_.columns;
     data_.cost.pop_back();
-    if (!columns_.empty()) data_.matrix.start.pop_back();
     data_.lower.pop_back();
     data_.upper.pop_back();
+    data_.names.columns.pop_back();
+    data_.matrix.start.pop_back();
   }
 
   void maximise() {
@@ -412,62 +368,61 @@ class MpsReader {
       if (term.row == OBJECTIVE) term.coefficient = -term.coefficient;
   }
 
-  void placeRange(RowRange& range) {
-    double rhs = data_.rhs[range.row], width = range.lower;
-    char type = data_.rowType[range.row];
-    range.lower = type == 'L' || (type == 'E' && width < 0) ? rhs - std::fabs(width) : rhs;
-    range.upper = type == 'G' || (type == 'E' && width > 0) ? rhs + std::fabs(width) : rhs;
-  }
-
-  void mergeQuadratic() {
-    auto key = [](const Entry& e) {
-      return std::tuple(e.term.row, e.term.column1, e.term.column2, e.mirrored);
-    };
-    std::stable_sort(entries_.begin(), entries_.end(),
-                     [&](const Entry& a, const Entry& b) { return key(a) < key(b); });
-    auto& terms = data_.quadratic;
-    bool sameSide = true;
-    for (const Entry& e : entries_) {
-      bool same = !terms.empty() && terms.back().row == e.term.row &&
-                  terms.back().column1 == e.term.column1 && terms.back().column2 == e.term.column2;
-      if (!same) {
-        terms.push_back(e.term);
-        sameSide = e.mirrored;
-        continue;
-      }
-      double& sum = terms.back().coefficient;
-      sum += e.term.coefficient;
-      // Both triangles given: the two halves of one term.
-      if (e.mirrored != sameSide) sum /= 2;
+  // The model has single limits only, so a row between two of them takes the lower one and a copy of it the
+  // upper one.
+  void splitRanges() {
+    std::vector<int> copyOf(data_.rows, -1);
+    for (const auto& [row, width] : ranges_) {
+      const char type = data_.rowType[row];
+      const double rhs = data_.rhs[row], size = std::fabs(width);
+      const double lower = type == 'L' || (type == 'E' && width < 0) ? rhs - size : rhs;
+      const double upper = type == 'G' || (type == 'E' && width > 0) ? rhs + size : rhs;
+      data_.rowType[row] = lower == upper ? 'E' : 'G';
+      data_.rhs[row] = lower;
+      if (lower == upper) continue;
+      copyOf[row] = data_.rows++;
+      data_.rowType.push_back('L');
+      data_.rhs.push_back(upper);
+      data_.names.rows.push_back(data_.names.rows[row] + "_UP");
     }
-    std::erase_if(terms, [](const QuadraticTerm& t) { return t.coefficient == 0; });
+    const SparseMatrix given = std::move(data_.matrix);
+    data_.matrix = columnWise(data_.columns, [&](auto take) {
+      for (int j = 0; j < data_.columns; ++j)
+        for (const bool copies : {false, true})
+          for (int k = given.start[j]; k < given.start[j + 1]; ++k)
+            if (const int row = copies ? copyOf[given.row[k]] : given.row[k]; row >= 0)
+              take(row, j, given.value[k]);
+    });
+    for (size_t k = 0, count = data_.quadratic.size(); k < count; ++k) {
+      QuadraticTerm term = data_.quadratic[k];
+      if (term.row == OBJECTIVE || copyOf[term.row] < 0) continue;
+      term.row = copyOf[term.row];
+      data_.quadratic.push_back(term);
+    }
+    std::ranges::stable_sort(data_.quadratic, {}, &QuadraticTerm::row);
   }
 
-  int rowCalled(std::string_view name) {
-    auto found = rows_.find(name);
-    if (found == rows_.end()) lines_.fail();
+  int find(const std::unordered_map<std::string_view, int>& numbers, std::string_view name) const {
+    const auto found = numbers.find(name);
+    if (found == numbers.end()) lines_.fail();
     return found->second;
   }
+  int rowCalled(std::string_view name) const { return find(rows_, name); }
+  int columnCalled(std::string_view name) {
+    const int column = find(columnNumber_, name);
+    ++columns_[column].mentions;
+    return column;
+  }
 
-  double number(std::string_view text) {
+  double number(std::string_view text) const {
     double value;
     if (!parseNumber(text, value)) lines_.fail();
     return value;
   }
 
-  static double& at(std::vector<double>& values, int i) {
-    if (size_t(i) >= values.size()) values.resize(i + 1);
-    return values[i];
-  }
-
-  double& upperOf(int j) {
-    if (size_t(j) >= data_.upper.size()) data_.upper.resize(columns_.size(), NB_INFINITY);
-    return data_.upper[j];
-  }
-
-  struct Entry {
-    QuadraticTerm term;
-    bool mirrored;  // in the triangle that the other one repeats
+  // What the file says of a product on either side of the matrix's diagonal.
+  struct Halves {
+    double above = 0, below = 0;
   };
 
   struct FileCone {
@@ -478,22 +433,22 @@ class MpsReader {
   LineReader lines_;
   bool atColumns_;
   ModelData& data_;
-  Section section_ = Section::none;
+  const Section* section_ = nullptr;
   std::array<std::string_view, MOST_FIELDS> field_;
   int count_ = 0;
 
   std::unordered_map<std::string_view, int> rows_, columnNumber_;
   std::vector<Column> columns_;
-  std::vector<int> lastColumn_;  // per row, the objective first: the column that named it last
+  std::vector<int> lastColumn_{-1};  // per row, the objective first: the column that named it last
   std::string_view objectiveName_;
   bool haveObjective_ = false, integers_ = false;
   bool negated_ = false, constantIsColumn_ = false;  // as its comments say
-  std::vector<RowRange> ranges_;  // until the end, `lower` holds the range as the file states it
+  std::map<int, double> ranges_;                     // by row, as the file states them
   int quadraticRow_ = OBJECTIVE;
-  std::vector<Entry> entries_;
+  std::map<std::tuple<int, int, int>, Halves> products_;  // by row and columns
   std::vector<FileCone> cones_;
-  std::vector<std::pair<double, int>> weights_;
-  std::vector<int>* members_ = nullptr;
+  std::vector<int>* members_ = nullptr;  // of the last set
+  std::vector<double> weights_;          // theirs
 };
 
 // Many programs don't keep to the columns in files called fixed, so these are cut at blanks first; strict
