@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <ranges>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -42,6 +43,28 @@ bool parseNumber(std::string_view text, int& value);
 // The shortest text that reads back as the same number.
 void append(std::string& out, double value);
 void append(std::string& out, int value);
+inline void append(std::string& out, std::string_view text) {
+  out += text;
+}
+inline void append(std::string& out, char letter) {
+  out += letter;
+}
+
+// Appends words and numbers, each with a blank behind it; of a list, all items.
+template <class Item>
+void appendWords(std::string& out, const Item& item) {
+  if constexpr (!std::is_convertible_v<Item, std::string_view> && std::ranges::range<Item>) {
+    for (const auto& one : item) appendWords(out, one);
+  } else {
+    append(out, item);
+    out += ' ';
+  }
+}
+template <class... Items>
+void appendLine(std::string& out, const Items&... items) {
+  (appendWords(out, items), ...);
+  out.back() = '\n';
+}
 
 // Reads the file, lets `parse` fill fresh data and loads them; a mistake is kept for NBgetFileError.
 int readModelFile(NBmodel* model, const char* file, bool fromCode,

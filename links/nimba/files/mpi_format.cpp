@@ -35,86 +35,39 @@ std::string oneLine(std::string name) {
   return name;
 }
 
-// Numbers with a blank before each but the first.
-template <class... Numbers>
-void appendWords(std::string& out, Numbers... numbers) {
-  int count = 0;
-  ((count++ ? out += ' ' : out, append(out, numbers)), ...);
-}
-
-void appendColumns(std::string& out, const std::vector<int>& columns) {
-  for (int column : columns) {
-    out += ' ';
-    append(out, column);
-  }
-  out += '\n';
-}
-
-void appendCode(std::string& out, const Instructions& code, CodeSpan span) {
-  for (int k = 0; k < span.length; ++k) {
-    if (k) out += ' ';
-    append(out, code.words[span.start + k]);
-  }
-  out += '\n';
-}
-
 int writeMpi(const NBmodel& model, std::string& out) {
   const ModelData& data = model.data;
-  Instructions made;
-  if (data.code.words.empty()) made = makeCode(data);
+  const Instructions made = data.code.words.empty() ? makeCode(data) : Instructions();
   const Instructions& code = data.code.words.empty() ? made : data.code;
 
-  out += std::string(FIRST_LINE) + "\nTITLE " + oneLine(data.names.title);
-  out += data.sense < 0 ? "\nSENSE MAX\nCOLUMNS\n" : "\nSENSE MIN\nCOLUMNS\n";
-  for (int j = 0; j < data.columns; ++j) {
-    out += data.columnType[j];
-    out += ' ';
-    appendWords(out, data.lower[j], data.upper[j]);
-    out += " " + oneLine(columnName(data, j)) + "\n";
-  }
-  out += "NUMBERS\n";
-  for (double number : code.numbers) {
-    append(out, number);
-    out += '\n';
-  }
-  out += "OBJECTIVE " + oneLine(data.names.objective) + "\n";
-  appendCode(out, code, code.objective);
-  out += "ROWS\n";
+  appendLine(out, FIRST_LINE);
+  appendLine(out, "TITLE", oneLine(data.names.title));
+  appendLine(out, "SENSE", data.sense < 0 ? "MAX" : "MIN");
+  appendLine(out, "COLUMNS");
+  for (int j = 0; j < data.columns; ++j)
+    appendLine(out, data.columnType[j], data.lower[j], data.upper[j], oneLine(columnName(data, j)));
+  appendLine(out, "NUMBERS");
+  for (const double number : code.numbers) appendLine(out, number);
+  appendLine(out, "OBJECTIVE", oneLine(data.names.objective));
+  appendLine(out, code.at(code.objective));
+  appendLine(out, "ROWS");
   for (int i = 0; i < data.rows; ++i) {
-    out += data.rowType[i];
-    out += " " + oneLine(rowName(data, i)) + "\n";
-    appendCode(out, code, code.rows[i]);
+    appendLine(out, data.rowType[i], oneLine(rowName(data, i)));
+    appendLine(out, code.at(code.rows[i]));
   }
-  if (!data.start.empty()) out += "START\n";
-  for (size_t j = 0; j < data.start.size(); ++j) {
-    if (std::isnan(data.start[j])) continue;
-    appendWords(out, int(j), data.start[j]);
-    out += '\n';
-  }
-  if (!data.semiContinuous.empty()) out += "SEMICONTINUOUS\n";
-  for (const SemiContinuous& s : data.semiContinuous) {
-    appendWords(out, s.column, s.lower, s.upper);
-    out += '\n';
-  }
-  if (!data.sets.empty()) out += "SETS\n";
-  for (const SpecialSet& set : data.sets) {
-    appendWords(out, int(set.type), set.cardinality);
-    appendColumns(out, set.columns);
-  }
-  if (!data.allDifferent.empty()) out += "ALLDIFFERENT\n";
-  for (const AllDifferent& set : data.allDifferent) {
-    appendWords(out, set.lower, set.upper);
-    appendColumns(out, set.columns);
-  }
-  if (!data.cones.empty()) out += "CONES\n";
-  for (const Cone& cone : data.cones) {
-    out += cone.type;
-    out += ' ';
-    append(out, int(cone.columns.size()));
-    for (int column : cone.columns) appendWords(out += ' ', column);
-    out += " " + oneLine(cone.name) + "\n";
-  }
-  out += "END\n";
+  if (!data.start.empty()) appendLine(out, "START");
+  for (size_t j = 0; j < data.start.size(); ++j)
+    if (!std::isnan(data.start[j])) appendLine(out, int(j), data.start[j]);
+  if (!data.semiContinuous.empty()) appendLine(out, "SEMICONTINUOUS");
+  for (const SemiContinuous& s : data.semiContinuous) appendLine(out, s.column, s.lower, s.upper);
+  if (!data.sets.empty()) appendLine(out, "SETS");
+  for (const SpecialSet& set : data.sets) appendLine(out, int(set.type), set.cardinality, set.columns);
+  if (!data.allDifferent.empty()) appendLine(out, "ALLDIFFERENT");
+  for (const AllDifferent& set : data.allDifferent) appendLine(out, set.lower, set.upper, set.columns);
+  if (!data.cones.empty()) appendLine(out, "CONES");
+  for (const Cone& cone : data.cones)
+    appendLine(out, cone.type, int(cone.columns.size()), cone.columns, oneLine(cone.name));
+  appendLine(out, "END");
   return 0;
 }
 

@@ -22,66 +22,40 @@
 namespace karst::nimba {
 namespace {
 
-template <class Number>
-void appendAll(const std::vector<Number>& numbers, char separator, std::string& out) {
-  for (const Number number : numbers) {
-    if (separator == ' ') out += separator;
-    append(out, number);
-    if (separator != ' ') out += separator;
-  }
-}
-
 int writeStages(const NBmodel& model, std::string& out) {
   const StochasticData& data = model.data.stochastic;
-  out += "KARST MPI TIME 1\nSTAGES " + std::to_string(data.stages) + "\nCOLUMNS\n";
-  appendAll(data.columnStage, '\n', out);
-  out += "ROWS\n";
-  appendAll(data.rowStage, '\n', out);
-  out += "END\n";
+  appendLine(out, "KARST MPI TIME 1");
+  appendLine(out, "STAGES", data.stages);
+  appendLine(out, "COLUMNS");
+  for (const int stage : data.columnStage) appendLine(out, stage);
+  appendLine(out, "ROWS");
+  for (const int stage : data.rowStage) appendLine(out, stage);
+  appendLine(out, "END");
   return NB_OK;
 }
 
 int writeDistributions(const NBmodel& model, std::string& out) {
   const StochasticData& data = model.data.stochastic;
-  out += "KARST MPI STOC 1\nPARAMETERS\n";
-  for (size_t p = 0; p < data.parameterStage.size(); ++p) {
-    out += std::to_string(data.parameterStage[p]) + " ";
-    append(out, data.parameterValue[p]);
-    out += '\n';
-  }
+  appendLine(out, "KARST MPI STOC 1");
+  appendLine(out, "PARAMETERS");
+  for (size_t p = 0; p < data.parameterStage.size(); ++p)
+    appendLine(out, data.parameterStage[p], data.parameterValue[p]);
   for (const OutcomeTable& table : data.tables) {
-    out += "TABLE";
-    appendAll(table.parameters, ' ', out);
-    out += '\n';
+    appendLine(out, "TABLE", table.parameters);
     const size_t width = table.parameters.size();
-    for (size_t i = 0; i < table.probabilities.size(); ++i) {
-      append(out, table.probabilities[i]);
-      const auto first = table.values.begin() + i * width;
-      appendAll(std::vector<double>(first, first + width), ' ', out);
-      out += '\n';
-    }
+    for (size_t i = 0; i < table.probabilities.size(); ++i)
+      appendLine(out, table.probabilities[i], std::span(table.values).subspan(i * width, width));
   }
-  for (const ParameterDistribution& one : data.distributions) {
-    out += "DISTRIBUTION";
-    appendAll(std::vector<int>{one.parameter, one.code}, ' ', out);
-    appendAll(one.arguments, ' ', out);
-    out += '\n';
-  }
-  if (!data.correlations.empty()) out += "CORRELATIONS " + std::to_string(data.correlationKind) + "\n";
-  for (const ParameterCorrelation& one : data.correlations) {
-    out += std::to_string(one.first) + " " + std::to_string(one.second) + " ";
-    append(out, one.coefficient);
-    out += '\n';
-  }
-  for (const ChanceSet& set : data.chanceSets) {
-    out += std::string("CHANCE ") + set.sense;
-    appendAll(std::vector<double>{set.probability, set.weight}, ' ', out);
-    appendAll(set.rows, ' ', out);
-    out += '\n';
-  }
-  if (!data.sampleSizes.empty()) out += "SAMPLES\n";
-  appendAll(data.sampleSizes, '\n', out);
-  out += "END\n";
+  for (const ParameterDistribution& one : data.distributions)
+    appendLine(out, "DISTRIBUTION", one.parameter, one.code, one.arguments);
+  if (!data.correlations.empty()) appendLine(out, "CORRELATIONS", data.correlationKind);
+  for (const ParameterCorrelation& one : data.correlations)
+    appendLine(out, one.first, one.second, one.coefficient);
+  for (const ChanceSet& set : data.chanceSets)
+    appendLine(out, "CHANCE", set.sense, set.probability, set.weight, set.rows);
+  if (!data.sampleSizes.empty()) appendLine(out, "SAMPLES");
+  for (const int size : data.sampleSizes) appendLine(out, size);
+  appendLine(out, "END");
   return NB_OK;
 }
 
