@@ -17,6 +17,31 @@ void give(T* output, const std::vector<T>& values) {
   if (output) std::copy(values.begin(), values.end(), output);
 }
 
+// One figure of each item.
+template <class T, class Items, class Figure>
+void giveEach(T* output, const Items& items, Figure figure) {
+  if (output) std::ranges::transform(items, output, figure);
+}
+
+inline void giveLengths(int* lengths, const SparseMatrix& matrix) {
+  if (lengths)
+    std::transform(matrix.start.begin() + 1, matrix.start.end(), matrix.start.begin(), lengths, std::minus());
+}
+
+// The columns of sets, one set behind the other, and where each begins; returns how many they are.
+template <class Set>
+int giveMembers(const std::vector<Set>& sets, int* counts, int* starts, int* columns) {
+  int total = 0;
+  for (const Set& set : sets) {
+    const int count = static_cast<int>(set.columns.size());
+    if (counts) *counts++ = count;
+    if (starts) *starts++ = total;
+    if (columns) std::ranges::copy(set.columns, columns + total);
+    total += count;
+  }
+  return total;
+}
+
 inline bool hasRow(const NBmodel* model, int row) {
   return model && row >= 0 && row < model->data.rows;
 }

@@ -57,18 +57,11 @@ int NBloadSETSData(NBmodel* model, int sets, const char* types, const int* cardi
 int NBgetSETSData(NBmodel* model, int* sets, int* members, char* types, int* cardinalities, int* counts,
                   int* starts, int* columns) {
   if (!model) return NB_ERR_ARGUMENT;
-  int total = 0, at = 0;
-  for (const SpecialSet& set : model->data.sets) {
-    if (types) types[at] = set.type;
-    if (cardinalities) cardinalities[at] = set.cardinality;
-    if (counts) counts[at] = static_cast<int>(set.columns.size());
-    if (starts) starts[at] = total;
-    if (columns) std::copy(set.columns.begin(), set.columns.end(), columns + total);
-    total += static_cast<int>(set.columns.size());
-    ++at;
-  }
-  give(sets, at);
-  give(members, total);
+  const std::vector<SpecialSet>& held = model->data.sets;
+  giveEach(types, held, &SpecialSet::type);
+  giveEach(cardinalities, held, &SpecialSet::cardinality);
+  give(members, giveMembers(held, counts, starts, columns));
+  give(sets, static_cast<int>(held.size()));
   return NB_OK;
 }
 
@@ -90,17 +83,11 @@ int NBloadALLDIFFData(NBmodel* model, int sets, const int* counts, const int* lo
 int NBgetALLDIFFData(NBmodel* model, int* sets, int* counts, int* lower, int* upper, int* starts,
                      int* columns) {
   if (!model) return NB_ERR_ARGUMENT;
-  int total = 0, at = 0;
-  for (const AllDifferent& set : model->data.allDifferent) {
-    if (counts) counts[at] = static_cast<int>(set.columns.size());
-    if (lower) lower[at] = set.lower;
-    if (upper) upper[at] = set.upper;
-    if (starts) starts[at] = total;
-    if (columns) std::copy(set.columns.begin(), set.columns.end(), columns + total);
-    total += static_cast<int>(set.columns.size());
-    ++at;
-  }
-  give(sets, at);
+  const std::vector<AllDifferent>& held = model->data.allDifferent;
+  giveEach(lower, held, &AllDifferent::lower);
+  giveEach(upper, held, &AllDifferent::upper);
+  giveMembers(held, counts, starts, columns);
+  give(sets, static_cast<int>(held.size()));
   return NB_OK;
 }
 
@@ -122,14 +109,11 @@ int NBloadSemiContData(NBmodel* model, int count, const int* columns, const doub
 
 int NBgetSemiContData(NBmodel* model, int* count, int* columns, double* lower, double* upper) {
   if (!model) return NB_ERR_ARGUMENT;
-  int at = 0;
-  for (const SemiContinuous& semi : model->data.semiContinuous) {
-    if (columns) columns[at] = semi.column;
-    if (lower) lower[at] = semi.lower;
-    if (upper) upper[at] = semi.upper;
-    ++at;
-  }
-  give(count, at);
+  const std::vector<SemiContinuous>& held = model->data.semiContinuous;
+  giveEach(columns, held, &SemiContinuous::column);
+  giveEach(lower, held, &SemiContinuous::lower);
+  giveEach(upper, held, &SemiContinuous::upper);
+  give(count, static_cast<int>(held.size()));
   return NB_OK;
 }
 

@@ -50,9 +50,8 @@ std::vector<int> nonlinearColumns(const NBmodel& model) {
     columns.push_back(term.column1);
     columns.push_back(term.column2);
   }
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions)
-      columns.insert(columns.end(), function.columns.begin(), function.columns.end());
+  for (const RowFunction& function : rowFunctions(model))
+    columns.insert(columns.end(), function.columns.begin(), function.columns.end());
   sortUnique(columns);
   return columns;
 }

@@ -23,22 +23,16 @@ std::string genericName(char letter, int index) {
 }
 
 // Length of all names with their zero bytes.
-template <class Name>
-int totalLength(int count, const std::vector<std::string>& names, Name generic) {
+int totalLength(const ModelData& data, int count, std::string (*nameOf)(const ModelData&, int)) {
   size_t total = 0;
-  if (names.empty())
-    for (int i = 0; i < count; ++i) total += generic(i).size() + 1;
-  else
-    for (const std::string& name : names) total += name.size() + 1;
+  for (int i = 0; i < count; ++i) total += nameOf(data, i).size() + 1;
   return static_cast<int>(std::min<size_t>(total, 2147483640));
 }
 
-// Quadratic terms of one row, or of all rows.
-std::span<const QuadraticTerm> quadraticTerms(const ModelData& data, int row) {
-  const auto [first, last] =
-      std::equal_range(data.quadratic.begin(), data.quadratic.end(), QuadraticTerm{row, 0, 0, 0},
-                       [](const QuadraticTerm& a, const QuadraticTerm& b) { return a.row < b.row; });
-  return {first, last};
+void giveProducts(std::span<const QuadraticTerm> terms, int* columns1, int* columns2, double* coefficients) {
+  giveEach(columns1, terms, &QuadraticTerm::column1);
+  giveEach(columns2, terms, &QuadraticTerm::column2);
+  giveEach(coefficients, terms, &QuadraticTerm::coefficient);
 }
 
 const SparseMatrix& rowWise(NBmodel& model) {
@@ -56,12 +50,6 @@ int loadNames(const char* const* names, int count, std::vector<std::string>& tar
   }
   target = std::move(read);
   return NB_OK;
-}
-
-const SemidefiniteMatrix* matrixOfRow(const ModelData& data, int row) {
-  const auto found = std::find_if(data.matrices.begin(), data.matrices.end(),
-                                  [&](const SemidefiniteMatrix& matrix) { return matrix.row == row; });
-  return found != data.matrices.end() ? &*found : nullptr;
 }
 
 }  // namespace
@@ -93,9 +81,8 @@ int NBgetDimensions(NBmodel* model, int* columns, int* rows, int*, int* nonzeros
   if (!model) return NB_ERR_ARGUMENT;
   const ModelData& data = model->data;
   int inRows = 0, inObjective = 0;
-  if (model->nonlinear)
-    for (const RowFunction& function : model->nonlinear->functions)
-      (function.row < 0 ? inObjective : inRows) += static_cast<int>(function.columns.size());
+  for (const RowFunction& function : rowFunctions(*model))
+    (function.row < 0 ? inObjective : inRows) += static_cast<int>(function.columns.size());
   give(columns, data.columns);
   give(rows, data.rows);
   give(nonzeros, data.matrix.start.back());
@@ -108,11 +95,8 @@ int NBgetDimensions(NBmodel* model, int* columns, int* rows, int*, int* nonzeros
   give(coneMembers, members);
   give(rowNonlinears, inRows);
   give(objectiveNonlinears, inObjective);
-  if (columnNameLength)
-    *columnNameLength =
-        totalLength(data.columns, data.names.columns, [](int i) { return genericName('C', i); });
-  if (rowNameLength)
-    *rowNameLength = totalLength(data.rows, data.names.rows, [](int i) { return genericName('R', i); });
+  if (columnNameLength) *columnNameLength = totalLength(data, data.columns, columnName);
+  if (rowNameLength) *rowNameLength = totalLength(data, data.rows, rowName);
   give(coneNameLength, coneNames);
   return NB_OK;
 }
@@ -128,8 +112,7 @@ int NBgetLPData(NBmodel* model, int* sense, double* constant, double* costs, dou
   give(rhs, data.rhs);
   give(rowTypes, data.rowType);
   give(columnStarts, data.matrix.start);
-  if (columnLengths)
-    for (int j = 0; j < data.columns; ++j) columnLengths[j] = data.matrix.start[j + 1] - data.matrix.start[j];
+  giveLengths(columnLengths, data.matrix);
   give(coefficients, data.matrix.value);
   give(rowIndices, data.matrix.row);
   give(lower, data.lower);
@@ -155,8 +138,8 @@ int NBgetLPConstraintDatai(NBmodel* model, int row, char* type, double* rhs, int
 int NBgetConstraintDatai(NBmodel* model, int row, char* type, char* nonlinear, double* rhs) {
   if (!hasRow(model, row)) return model ? NB_ERR_INDEX : NB_ERR_ARGUMENT;
   give(type, model->data.rowType[row]);
-  const bool isNonlinear =
-      (model->nonlinear && functionOf(*model->nonlinear, row)) || matrixOfRow(model->data, row);
+  const bool isNonlinear = (model->nonlinear && functionOf(*model->nonlinear, row)) ||
+                           std::ranges::count(model->data.matrices, row, &SemidefiniteMatrix::row) > 0;
   if (nonlinear) *nonlinear = isNonlinear ? 'N' : '\0';
   give(rhs, model->data.rhs[row]);
   return NB_OK;
@@ -164,28 +147,17 @@ int NBgetConstraintDatai(NBmodel* model, int row, char* type, char* nonlinear, d
 
 int NBgetQCData(NBmodel* model, int* rows, int* columns1, int* columns2, double* coefficients) {
   if (!model) return NB_ERR_ARGUMENT;
-  int at = 0;
-  for (const QuadraticTerm& term : model->data.quadratic) {
-    if (rows) rows[at] = term.row;
-    if (columns1) columns1[at] = term.column1;
-    if (columns2) columns2[at] = term.column2;
-    if (coefficients) coefficients[at] = term.coefficient;
-    ++at;
-  }
-  return at ? NB_OK : NB_ERR_NO_DATA;
+  giveEach(rows, model->data.quadratic, &QuadraticTerm::row);
+  giveProducts(model->data.quadratic, columns1, columns2, coefficients);
+  return model->data.quadratic.empty() ? NB_ERR_NO_DATA : NB_OK;
 }
 
 int NBgetQCDatai(NBmodel* model, int row, int* terms, int* columns1, int* columns2, double* coefficients) {
-  if (row != -1 && !hasRow(model, row)) return model ? NB_ERR_INDEX : NB_ERR_ARGUMENT;
   if (!model) return NB_ERR_ARGUMENT;
-  int count = 0;
-  for (const QuadraticTerm& term : quadraticTerms(model->data, row)) {
-    if (columns1) columns1[count] = term.column1;
-    if (columns2) columns2[count] = term.column2;
-    if (coefficients) coefficients[count] = term.coefficient;
-    ++count;
-  }
-  give(terms, count);
+  if (row != -1 && !hasRow(model, row)) return NB_ERR_INDEX;
+  const auto found = std::ranges::equal_range(model->data.quadratic, row, {}, &QuadraticTerm::row);
+  giveProducts(found, columns1, columns2, coefficients);
+  give(terms, static_cast<int>(found.size()));
   return NB_OK;
 }
 
@@ -202,10 +174,8 @@ int NBgetInstruct(NBmodel* model, int* objectives, int* rows, int* columns, int*
   give(numbers, held.numbers);
   give(objectiveStart, held.objective.start);
   give(objectiveLength, held.objective.length);
-  for (int i = 0; i < model->data.rows; ++i) {
-    if (rowStarts) rowStarts[i] = held.rows[i].start;
-    if (rowLengths) rowLengths[i] = held.rows[i].length;
-  }
+  giveEach(rowStarts, held.rows, &CodeSpan::start);
+  giveEach(rowLengths, held.rows, &CodeSpan::length);
   give(codeLength, static_cast<int>(held.words.size()));
   give(numberCount, static_cast<int>(held.numbers.size()));
   return NB_OK;
@@ -272,17 +242,17 @@ int NBgetNameData(NBmodel* model, char* title, char* objective, char* rhs, char*
   giveText(rhs, data.names.rhs);
   giveText(range, data.names.range);
   giveText(bound, data.names.bound);
-  const auto pack = [](int count, char** places, char* text, auto nameOf) {
+  const auto pack = [&](int count, char** places, char* text, auto nameOf) {
     if (!text) return;
     for (int i = 0; i < count; ++i) {
-      const std::string name = nameOf(i);
+      const std::string name = nameOf(data, i);
       if (places) places[i] = text;
       std::memcpy(text, name.c_str(), name.size() + 1);
       text += name.size() + 1;
     }
   };
-  pack(data.rows, rows, rowText, [&](int i) { return rowName(data, i); });
-  pack(data.columns, columns, columnText, [&](int j) { return columnName(data, j); });
+  pack(data.rows, rows, rowText, rowName);
+  pack(data.columns, columns, columnText, columnName);
   return NB_OK;
 }
 

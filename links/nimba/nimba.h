@@ -23,43 +23,11 @@ typedef struct NBsample NBsample;
 // Bounds of this size and beyond are infinite; ranges without limit come back as it.
 #define NB_INFINITY 1e30
 
-// Results of functions.
+// Results of functions; results.def says what they mean.
 enum {
-  NB_OK = 0,
-  NB_ERR_NUMERIC_ROW = 11,        // a row's constants can't be evaluated
-  NB_ERR_MEMORY = 2001,           // no memory
-  NB_ERR_OPEN_FILE = 2002,        // file can't be opened
-  NB_ERR_FILE_FORMAT = 2003,      // mistake in a file, see NBgetFileError
-  NB_ERR_ARGUMENT = 2004,         // null handle, count below 0 or another value out of its range
-  NB_ERR_INDEX = 2005,            // row or column index beyond the model
-  NB_ERR_CODE = 2006,             // malformed instruction code
-  NB_ERR_PARAMETER = 2007,        // no such parameter at this level, or a value that it doesn't take
-  NB_ERR_INFO_ITEM = 2008,        // information item unknown, or without a value for this model
-  NB_ERR_NO_DATA = 2009,          // the model has no data of this kind
-  NB_ERR_NO_PROPERTY = 2010,      // the row has no property
-  NB_ERR_NO_SOLUTION = 2011,      // there is no solution to give
-  NB_ERR_EMPTY_MODEL = 2012,      // nothing was loaded
-  NB_ERR_READ_FILE = 2013,        // file can't be read
-  NB_ERR_WRITE_FILE = 2014,       // file can't be written
-  NB_ERR_ITERATION_LIMIT = 2016,  // stopped at the iteration limit
-  NB_ERR_TIME_LIMIT = 2017,       // stopped at the time limit
-  NB_ERR_NOT_CONVEX = 2018,       // quadratic model not convex, matrix not positive definite
-  NB_ERR_NUMERIC = 2019,          // undefined arithmetic operation
-  NB_ERR_SOLVER = 2020,           // a solver gave up without a result
-  NB_ERR_NOT_BUILT = 2021,        // not available in this version
-  NB_ERR_XSOLVER = 2022,          // no such outside solver library
-  NB_ERR_INTERRUPTED = 2023,      // a callback asked to stop
-  NB_ERR_COEFFICIENT = 2024,      // a linear coefficient of 1e20 or more, which no solver can bear
-  NB_ERR_CONE_ROWS = 2025,        // cones or matrices with rows that are neither linear nor convex quadratic
-  NB_ERR_NO_LP_WRITER = 2029,     // the file's format can't hold this model
-  NB_ERR_SEMICONT_DUPLICATE = 2032,  // a column is named twice as semicontinuous
-  NB_ERR_GLOBAL_FUNCTION = 2038,     // function unknown to the global solver
-  NB_ERR_SEMICONT_BOUND = 2047,      // bounds of a semicontinuous column don't fit
-  NB_ERR_SET_BOUND = 2048,           // a set of a nonlinear model has a member without finite bounds
-  NB_ERR_NOT_LINEAR = 2054,          // a row of a linear model isn't linear
-  NB_ERR_SAMPLE_SIZE = 2371,         // sample size too small
-  NB_ERR_NO_RECOURSE = 2376,         // stochastic parameter without recourse
-  NB_SAMPLE_SIZES_LOADED = 2381      // sample sizes taken
+#define RESULT(name, code, text) name = code,
+#include "links/nimba/results.def"
+#undef RESULT
 };
 
 // State of a model's solution.

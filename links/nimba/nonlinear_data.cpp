@@ -1,6 +1,7 @@
 #include "links/nimba/data_output.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/rows/evaluation.h"
+#include "links/nimba/rows/matrix.h"
 
 // Where columns occur nonlinearly, and with which slope.
 
@@ -24,11 +25,6 @@ class SlopeReader {
  private:
   FunctionEvaluator evaluator_;
   std::vector<double> point_, slopes_;
-};
-
-struct Occurrence {
-  int row;
-  double slope;
 };
 
 }  // namespace
@@ -60,29 +56,20 @@ int NBgetNLPData(NBmodel* model, int* columnStarts, int* columnLengths, double* 
                  int* objectiveCount, int* objectiveColumns, double* objectiveCoefficients, char* rowFlags) {
   if (!model) return NB_ERR_ARGUMENT;
   const ModelData& data = model->data;
-  std::vector<std::vector<Occurrence>> occurrences(data.columns);
   if (rowFlags) std::fill(rowFlags, rowFlags + data.rows, '\0');
-  if (model->nonlinear) {
-    SlopeReader slopes(*model);
-    for (const RowFunction& function : model->nonlinear->functions) {
+  SlopeReader slopes(*model);
+  const SparseMatrix found = columnWise(data.columns, [&](auto take) {
+    for (const RowFunction& function : rowFunctions(*model)) {
       if (function.row < 0) continue;
       if (rowFlags) rowFlags[function.row] = 1;
       const double* slope = coefficients ? slopes.of(function).data() : nullptr;
-      for (const int column : function.columns)
-        occurrences[column].push_back({function.row, slope ? *slope++ : 0});
+      for (const int column : function.columns) take(function.row, column, slope ? *slope++ : 0);
     }
-  }
-  int at = 0;
-  for (int j = 0; j < data.columns; ++j) {
-    if (columnStarts) columnStarts[j] = at;
-    if (columnLengths) columnLengths[j] = static_cast<int>(occurrences[j].size());
-    for (const Occurrence& occurrence : occurrences[j]) {
-      if (rowIndices) rowIndices[at] = occurrence.row;
-      if (coefficients) coefficients[at] = occurrence.slope;
-      ++at;
-    }
-  }
-  if (columnStarts) columnStarts[data.columns] = at;
+  });
+  give(columnStarts, found.start);
+  giveLengths(columnLengths, found);
+  give(coefficients, found.value);
+  give(rowIndices, found.row);
   return NBgetNLPObjectiveData(model, objectiveCount, objectiveColumns, objectiveCoefficients);
 }
 

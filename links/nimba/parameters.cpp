@@ -2,10 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <fstream>
 #include <iterator>
-#include <locale>
-#include <sstream>
+
+#include "links/nimba/files/model_files.h"
 
 namespace karst::nimba {
 namespace {
@@ -98,41 +97,29 @@ int NBgetModelIntParameter(NBmodel* model, int id, int* value) {
 
 // One parameter a line: its number, its value, and its name for the reader.
 int NBwriteModelParameter(NBmodel* model, const char* file) {
-  if (!model || !file) return NB_ERR_ARGUMENT;
-  std::ofstream out(file);
-  if (!out) return NB_ERR_OPEN_FILE;
-  out.imbue(std::locale::classic());
-  out.precision(17);
-  for (const Entry& entry : ENTRIES)
-    out << entry.id << ' ' << realParameter(*model, static_cast<Parameter>(entry.id)) << "  ! " << entry.name
-        << '\n';
-  out.close();
-  return out ? NB_OK : NB_ERR_WRITE_FILE;
+  return writeTextFile(model, file, [](const NBmodel& from, std::string& out) {
+    for (const Entry& entry : ENTRIES)
+      appendLine(out, entry.id, realParameter(from, static_cast<Parameter>(entry.id)), "!", entry.name);
+    return int{NB_OK};
+  });
 }
 
 int NBreadModelParameter(NBmodel* model, const char* file) {
-  if (!model || !file) return NB_ERR_ARGUMENT;
-  std::ifstream in(file);
-  if (!in) return NB_ERR_OPEN_FILE;
-  ParameterValues values = model->parameters;
-  int number = 0;
-  for (std::string line; std::getline(in, line);) {
-    ++number;
-    const std::string text = line.substr(0, line.find('!'));
-    if (text.find_first_not_of(" \t\r") == std::string::npos) continue;
-    std::istringstream fields(text);
-    fields.imbue(std::locale::classic());
-    int id = 0;
-    double value = 0;
-    std::string rest;
-    const Entry* entry = fields >> id >> value && !(fields >> rest) ? findEntry(id) : nullptr;
-    if (!entry || set(values, id, entry->kind, value) != NB_OK) {
-      model->fileError = {number, line.substr(0, 255)};
-      return NB_ERR_FILE_FORMAT;
+  return readTextFile(model, file, [&](std::string_view text) {
+    ParameterValues values = model->parameters;
+    for (LineReader lines(text); lines.next();) {
+      std::string_view words[2];
+      const int count = splitWords(lines.line().substr(0, lines.line().find('!')), words, 2);
+      if (count == 0) continue;
+      int id = 0;
+      double value = 0;
+      if (count != 2 || !parseNumber(words[0], id) || !parseNumber(words[1], value)) lines.fail();
+      const Entry* entry = findEntry(id);
+      if (!entry || set(values, id, entry->kind, value) != NB_OK) lines.fail();
     }
-  }
-  model->parameters = std::move(values);
-  return NB_OK;
+    model->parameters = std::move(values);
+    return int{NB_OK};
+  });
 }
 
 }  // extern "C"

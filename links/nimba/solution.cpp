@@ -28,122 +28,11 @@ struct Item {
   int set(double value) const { return *static_cast<double*>(output) = value, NB_OK; }
 };
 
-int modelItem(const NBmodel& model, int item, Item to) {
-  const ModelData& data = model.data;
-  switch (item) {
-    case NB_INFO_ROWS:
-      return to.set(data.rows);
-    case NB_INFO_COLUMNS:
-      return to.set(data.columns);
-    case NB_INFO_NONZEROS: {
-      int count = data.matrix.start.back();
-      if (model.nonlinear)
-        for (const RowFunction& function : model.nonlinear->functions)
-          if (function.row >= 0) count += static_cast<int>(function.columns.size());
-      return to.set(count);
-    }
-    case NB_INFO_GENERAL_INTEGERS:
-      return to.set(countColumns(data, 'I'));
-    case NB_INFO_BINARIES:
-      return to.set(countColumns(data, 'B'));
-    case NB_INFO_QUADRATIC_TERMS:
-      return to.set(static_cast<int>(data.quadratic.size()));
-    case NB_INFO_CONES:
-      return to.set(static_cast<int>(data.cones.size()));
-    case NB_INFO_CHANCE_SETS:
-      return to.set(static_cast<int>(data.stochastic.chanceSets.size()));
-    case NB_INFO_CODE_WORDS:
-      return to.set(static_cast<int>(data.code.words.size()));
-    case NB_INFO_NUMBERS:
-      return to.set(static_cast<int>(data.code.numbers.size()));
-    case NB_INFO_LOADED:
-      return to.set(model.solution.status != NB_STATUS_UNLOADED ? 1 : 0);
-    case NB_INFO_MODEL_CLASS:
-      return to.set(modelClass(model));
-    default:
-      return NB_ERR_INFO_ITEM;
-  }
-}
-
-int solutionItem(const Solution& solution, int item, Item to) {
-  if (item == NB_INFO_STATUS || item == NB_INFO_MIP_STATUS || item == NB_INFO_GLOBAL_STATUS)
-    return to.set(solution.status);
-  if (item == NB_INFO_ADDED_ROWS) return to.set(solution.addedRows);
-  if (item == NB_INFO_ADDED_COLUMNS) return to.set(solution.addedColumns);
-  if (item == NB_INFO_ADDED_INTEGERS) return to.set(solution.addedIntegers);
-  if (!solution.solved) return NB_ERR_INFO_ITEM;
-  if (item == NB_INFO_GLOBAL_OBJECTIVE)
-    return solution.primal.empty() ? int{NB_ERR_INFO_ITEM} : to.set(solution.objective);
-  if (item == NB_INFO_GLOBAL_BOUND)
-    return isInfinite(solution.bound) ? int{NB_ERR_INFO_ITEM} : to.set(solution.bound);
-  if (!solution.integer) switch (item) {
-      case NB_INFO_OBJECTIVE:
-        return to.set(solution.objective);
-      case NB_INFO_INFEASIBILITY:
-        return solution.primal.empty() ? int{NB_ERR_INFO_ITEM} : to.set(solution.infeasibility);
-      case NB_INFO_BARRIER_ITERATIONS:
-        return to.set(solution.barrierIterations);
-      case NB_INFO_SIMPLEX_ITERATIONS:
-        return to.set(solution.simplexIterations);
-      case NB_INFO_FINISHING_METHOD:
-        return to.set(solution.method);
-      case NB_INFO_BEST_START:
-        return solution.bestStart < 0 ? NB_ERR_INFO_ITEM : to.set(solution.bestStart);
-      default:
-        return NB_ERR_INFO_ITEM;
-    }
-  switch (item) {
-    case NB_INFO_MIP_BOUND:
-      return isInfinite(solution.bound) ? int{NB_ERR_INFO_ITEM} : to.set(solution.bound);
-    case NB_INFO_MIP_OBJECTIVE:
-    case NB_INFO_MIP_ROW_INFEASIBILITY:
-    case NB_INFO_MIP_INT_INFEASIBILITY:
-      if (solution.primal.empty()) return NB_ERR_INFO_ITEM;
-      return to.set(item == NB_INFO_MIP_OBJECTIVE           ? solution.objective
-                    : item == NB_INFO_MIP_ROW_INFEASIBILITY ? solution.infeasibility
-                                                            : solution.integerInfeasibility);
-    default:
-      return NB_ERR_INFO_ITEM;
-  }
-}
-
-int progressItem(const NBmodel& model, int item, Item to) {
-  const Progress& now = model.progress;
-  switch (item) {
-    case NB_INFO_NOW_OBJECTIVE:
-      return to.set(now.objective);
-    case NB_INFO_NOW_INFEASIBILITY:
-      return to.set(now.infeasibility);
-    case NB_INFO_NOW_BEST:
-      return to.set(now.best);
-    case NB_INFO_NOW_ITERATIONS:
-      return to.set(now.iterations);
-    case NB_INFO_NOW_BOUND:
-      return to.set(now.bound);
-    case NB_INFO_NOW_STATUS:
-      return to.set(now.status);
-    case NB_INFO_NOW_STEPS:
-    case NB_INFO_DEBUG_STEPS:
-      return to.set(now.steps);
-    case NB_INFO_NOW_ACTIVE:
-    case NB_INFO_DEBUG_ACTIVE:
-      return to.set(now.active);
-    case NB_INFO_LOAD_PROGRESS:
-      return to.set(now.loaded);
-    case NB_INFO_LOAD_NONZEROS:
-      return to.set(model.data.matrix.start.back());
-    case NB_INFO_LOAD_NONLINEAR: {
-      int count = static_cast<int>(model.data.quadratic.size());
-      if (model.nonlinear)
-        for (const RowFunction& function : model.nonlinear->functions)
-          count += static_cast<int>(function.columns.size());
-      return to.set(count);
-    }
-    case NB_INFO_LOAD_NONLINEAR_COLUMNS:
-      return to.set(static_cast<int>(nonlinearColumns(model).size()));
-    default:
-      return NB_ERR_INFO_ITEM;
-  }
+int nonlinearNonzeros(const NBmodel& model, bool withObjective) {
+  int count = 0;
+  for (const RowFunction& function : rowFunctions(model))
+    if (withObjective || function.row >= 0) count += static_cast<int>(function.columns.size());
+  return count;
 }
 
 }  // namespace
@@ -264,24 +153,113 @@ int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* 
 
 int NBgetInfo(NBmodel* model, int item, void* output) {
   if (!model || !output) return NB_ERR_ARGUMENT;
+  const ModelData& data = model->data;
+  const Solution& solution = model->solution;
+  const Progress& progress = model->progress;
   const Item to{output};
-  if (const int code = modelItem(*model, item, to); code != NB_ERR_INFO_ITEM) return code;
-  if (const int code = solutionItem(model->solution, item, to); code != NB_ERR_INFO_ITEM) return code;
-  return progressItem(*model, item, to);
+  const auto setIf = [&](bool isKnown, auto value) {
+    return solution.solved && isKnown ? to.set(value) : int{NB_ERR_INFO_ITEM};
+  };
+  const bool hasPoint = !solution.primal.empty();
+  switch (item) {
+    case NB_INFO_ROWS:
+      return to.set(data.rows);
+    case NB_INFO_COLUMNS:
+      return to.set(data.columns);
+    case NB_INFO_NONZEROS:
+      return to.set(data.matrix.start.back() + nonlinearNonzeros(*model, false));
+    case NB_INFO_GENERAL_INTEGERS:
+      return to.set(countColumns(data, 'I'));
+    case NB_INFO_BINARIES:
+      return to.set(countColumns(data, 'B'));
+    case NB_INFO_QUADRATIC_TERMS:
+      return to.set(static_cast<int>(data.quadratic.size()));
+    case NB_INFO_CONES:
+      return to.set(static_cast<int>(data.cones.size()));
+    case NB_INFO_CHANCE_SETS:
+      return to.set(static_cast<int>(data.stochastic.chanceSets.size()));
+    case NB_INFO_CODE_WORDS:
+      return to.set(static_cast<int>(data.code.words.size()));
+    case NB_INFO_NUMBERS:
+      return to.set(static_cast<int>(data.code.numbers.size()));
+    case NB_INFO_LOADED:
+      return to.set(solution.status != NB_STATUS_UNLOADED ? 1 : 0);
+    case NB_INFO_MODEL_CLASS:
+      return to.set(modelClass(*model));
+    case NB_INFO_LOAD_NONZEROS:
+      return to.set(data.matrix.start.back());
+    case NB_INFO_LOAD_NONLINEAR:
+      return to.set(static_cast<int>(data.quadratic.size()) + nonlinearNonzeros(*model, true));
+    case NB_INFO_LOAD_NONLINEAR_COLUMNS:
+      return to.set(static_cast<int>(nonlinearColumns(*model).size()));
+
+    case NB_INFO_STATUS:
+    case NB_INFO_MIP_STATUS:
+    case NB_INFO_GLOBAL_STATUS:
+      return to.set(solution.status);
+    case NB_INFO_ADDED_ROWS:
+      return to.set(solution.addedRows);
+    case NB_INFO_ADDED_COLUMNS:
+      return to.set(solution.addedColumns);
+    case NB_INFO_ADDED_INTEGERS:
+      return to.set(solution.addedIntegers);
+    case NB_INFO_OBJECTIVE:
+      return setIf(true, solution.objective);
+    case NB_INFO_MIP_OBJECTIVE:
+    case NB_INFO_GLOBAL_OBJECTIVE:
+      return setIf(hasPoint, solution.objective);
+    case NB_INFO_MIP_BOUND:
+    case NB_INFO_GLOBAL_BOUND:
+      return setIf(!isInfinite(solution.bound), solution.bound);
+    case NB_INFO_INFEASIBILITY:
+    case NB_INFO_MIP_ROW_INFEASIBILITY:
+      return setIf(hasPoint, solution.infeasibility);
+    case NB_INFO_MIP_INT_INFEASIBILITY:
+      return setIf(hasPoint, solution.integerInfeasibility);
+    case NB_INFO_BARRIER_ITERATIONS:
+      return setIf(true, solution.barrierIterations);
+    case NB_INFO_SIMPLEX_ITERATIONS:
+      return setIf(true, solution.simplexIterations);
+    case NB_INFO_FINISHING_METHOD:
+      return setIf(true, solution.method);
+    case NB_INFO_BEST_START:
+      return setIf(solution.bestStart >= 0, solution.bestStart);
+
+    case NB_INFO_NOW_OBJECTIVE:
+      return to.set(progress.objective);
+    case NB_INFO_NOW_INFEASIBILITY:
+      return to.set(progress.infeasibility);
+    case NB_INFO_NOW_BEST:
+      return to.set(progress.best);
+    case NB_INFO_NOW_ITERATIONS:
+      return to.set(progress.iterations);
+    case NB_INFO_NOW_BOUND:
+      return to.set(progress.bound);
+    case NB_INFO_NOW_STATUS:
+      return to.set(progress.status);
+    case NB_INFO_NOW_STEPS:
+    case NB_INFO_DEBUG_STEPS:
+      return to.set(progress.steps);
+    case NB_INFO_NOW_ACTIVE:
+    case NB_INFO_DEBUG_ACTIVE:
+      return to.set(progress.active);
+    case NB_INFO_LOAD_PROGRESS:
+      return to.set(progress.loaded);
+    default:
+      return NB_ERR_INFO_ITEM;
+  }
 }
 
 int NBgetCallbackInfo(NBmodel* model, int, int item, void* output) {
-  if (!model || !output) return NB_ERR_ARGUMENT;
-  if (const int code = progressItem(*model, item, {output}); code != NB_ERR_INFO_ITEM) return code;
-  return modelItem(*model, item, {output});
+  return NBgetInfo(model, item, output);
 }
 
-int NBgetQuickbackInfo(NBmodel* model, int location, int item, void* output) {
-  return NBgetCallbackInfo(model, location, item, output);
+int NBgetQuickbackInfo(NBmodel* model, int, int item, void* output) {
+  return NBgetInfo(model, item, output);
 }
 
 int NBgetMIPCallbackInfo(NBmodel* model, int item, void* output) {
-  return NBgetCallbackInfo(model, NB_AT_SOLVE, item, output);
+  return NBgetInfo(model, item, output);
 }
 
 }  // extern "C"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
-#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -16,42 +15,22 @@ namespace {
 
 enum class Section { minimise, maximise, constraints, bounds, generals, binaries, semiContinuous, sets, end };
 
-struct Keyword {
-  const char* name;
+struct SectionNames {
   Section section;
+  std::array<std::string_view, 6> names;
 };
 
-// Section names count at the start of a line only, and not as a label.
-constexpr Keyword KEYWORDS[] = {
-    {"MINIMIZE", Section::minimise},
-    {"MINIMISE", Section::minimise},
-    {"MINIMUM", Section::minimise},
-    {"MIN", Section::minimise},
-    {"MAXIMIZE", Section::maximise},
-    {"MAXIMISE", Section::maximise},
-    {"MAXIMUM", Section::maximise},
-    {"MAX", Section::maximise},
-    {"SUBJECT TO", Section::constraints},
-    {"SUCH THAT", Section::constraints},
-    {"ST", Section::constraints},
-    {"S.T.", Section::constraints},
-    {"ST.", Section::constraints},
-    {"BOUNDS", Section::bounds},
-    {"BOUND", Section::bounds},
-    {"GENERALS", Section::generals},
-    {"GENERAL", Section::generals},
-    {"GEN", Section::generals},
-    {"INTEGERS", Section::generals},
-    {"INTEGER", Section::generals},
-    {"INT", Section::generals},
-    {"BINARIES", Section::binaries},
-    {"BINARY", Section::binaries},
-    {"BIN", Section::binaries},
-    {"SEMI-CONTINUOUS", Section::semiContinuous},
-    {"SEMIS", Section::semiContinuous},
-    {"SEMI", Section::semiContinuous},
-    {"SOS", Section::sets},
-    {"END", Section::end},
+// They count at the start of a line only, and not as a label.
+constexpr SectionNames SECTIONS[] = {
+    {Section::minimise, {"MINIMIZE", "MINIMISE", "MINIMUM", "MIN"}},
+    {Section::maximise, {"MAXIMIZE", "MAXIMISE", "MAXIMUM", "MAX"}},
+    {Section::constraints, {"SUBJECT TO", "SUCH THAT", "ST", "S.T.", "ST."}},
+    {Section::bounds, {"BOUNDS", "BOUND"}},
+    {Section::generals, {"GENERALS", "GENERAL", "GEN", "INTEGERS", "INTEGER", "INT"}},
+    {Section::binaries, {"BINARIES", "BINARY", "BIN"}},
+    {Section::semiContinuous, {"SEMI-CONTINUOUS", "SEMIS", "SEMI"}},
+    {Section::sets, {"SOS"}},
+    {Section::end, {"END"}},
 };
 
 bool isNameCharacter(char c) {
@@ -104,7 +83,7 @@ class Lexer {
       ++at_;
       return token;
     }
-    if (first && scanKeyword(token)) return token;
+    if (first && scanSection(token)) return token;
     size_t end = at_;
     while (end < text_.size() && isNameCharacter(text_[end])) ++end;
     token.kind = Token::name;
@@ -142,30 +121,31 @@ class Lexer {
     return token;
   }
 
-  bool scanKeyword(Token& token) {
-    for (const Keyword& keyword : KEYWORDS) {
-      std::string_view name = keyword.name;
-      size_t end = at_, k = 0;
-      for (; k < name.size() && end < text_.size(); ++k) {
-        if (name[k] == ' ') {
-          size_t next = text_.find_first_not_of(" \t", end);
-          if (next == end || next == text_.npos) break;
-          end = next;
-        } else if (sameWord(text_.substr(end, 1), name.substr(k, 1))) {
-          ++end;
-        } else {
-          break;
-        }
+  bool scanSection(Token& token) {
+    for (const auto& [section, names] : SECTIONS)
+      for (const std::string_view name : names) {
+        const size_t end = endOf(name);
+        if (end == at_ || (end < text_.size() && isNameCharacter(text_[end]))) continue;
+        const size_t next = text_.find_first_not_of(" \t", end);
+        if (next != text_.npos && text_[next] == ':') continue;
+        token.kind = Token::section;
+        token.begins = section;
+        at_ = end;
+        return true;
       }
-      if (k < name.size() || (end < text_.size() && isNameCharacter(text_[end]))) continue;
-      size_t next = text_.find_first_not_of(" \t", end);
-      if (next != text_.npos && text_[next] == ':') continue;
-      token.kind = Token::section;
-      token.begins = keyword.section;
-      at_ = end;
-      return true;
-    }
     return false;
+  }
+
+  // Where these words end if they stand here, with any blanks between them; else here.
+  size_t endOf(std::string_view words) const {
+    size_t end = at_;
+    for (const char c : words) {
+      const size_t next = c == ' ' ? text_.find_first_not_of(" \t", end) : end + 1;
+      if (next > text_.size() || next == end || (c != ' ' && !sameWord(text_.substr(end, 1), {&c, 1})))
+        return at_;
+      end = next;
+    }
+    return end;
   }
 
   std::string_view text_;
@@ -237,38 +217,53 @@ class LpReader {
     data_.code.objective = code_.cut();
   }
 
-  // label: low <= expression <= high, or with one limit only. Two limits make two rows.
+  struct Limit {
+    char relation;
+    double value;
+  };
+
+  // low <= middle <= high, or with one limit only; the relations are those seen from the middle.
+  template <class Take>
+  std::vector<Limit> takeLimits(Take takeMiddle) {
+    std::vector<Limit> limits;
+    if (limitAhead()) {
+      const double value = takeLimit();
+      const char relation = takeRelation();
+      limits.push_back({relation == '<' ? '>' : relation == '>' ? '<' : '=', value});
+    }
+    takeMiddle();
+    if (limits.empty() || lexer_.peek().kind == Token::relation) {
+      const char relation = takeRelation();
+      limits.push_back({relation, takeLimit()});
+    }
+    return limits;
+  }
+
+  // Two limits make two rows.
   void readConstraint() {
     const std::string_view label = takeLabel();
     ++constraints_;
     const std::string name = label.empty() ? "R" + std::to_string(constraints_) : std::string(label);
-    char before = 0;
-    double first = 0;
-    if (limitAhead()) {
-      first = takeLimit();
-      before = takeRelation();
-      before = before == '<' ? '>' : before == '>' ? '<' : '=';  // as seen from the expression
-    }
     const size_t start = data_.code.words.size();
-    readExpression();
-    if (before && lexer_.peek().kind != Token::relation) return addRow(name, before, first);
-    const char type = takeRelation();
-    const double limit = takeLimit();
-    if (!before) return addRow(name, type, limit);
-    if (type == '=' || before == '=' || type == before) fail();
-    if (first == limit) return addRow(name, '=', limit);
+    std::vector<Limit> limits = takeLimits([&] { readExpression(); });
     const std::vector<int> expression(data_.code.words.begin() + start, data_.code.words.end());
-    addRow(name, before, first);
+    if (limits.size() == 2) {
+      const auto [relation, value] = limits[1];
+      if (relation == '=' || limits[0].relation == '=' || relation == limits[0].relation) fail();
+      if (value == limits[0].value) limits = {{'=', value}};
+    }
+    addRow(name, limits[0]);
+    if (limits.size() == 1) return;
     data_.code.words.insert(data_.code.words.end(), expression.begin(), expression.end());
-    addRow(name + (type == '<' ? "_UP" : "_LOW"), type, limit);
+    addRow(name + (limits[1].relation == '<' ? "_UP" : "_LOW"), limits[1]);
   }
 
   // Of the expression that was written last.
-  void addRow(std::string name, char relation, double limit) {
-    code_.pushNumber(limit);
+  void addRow(std::string name, const Limit& limit) {
+    code_.pushNumber(limit.value);
     code_.push({ScalarCode::MINUS});
     data_.code.rows.push_back(code_.cut());
-    data_.rowType.push_back(relation == '<' ? 'L' : relation == '>' ? 'G' : 'E');
+    data_.rowType.push_back(limit.relation == '<' ? 'L' : limit.relation == '>' ? 'G' : 'E');
     data_.names.rows.push_back(std::move(name));
     ++data_.rows;
   }
@@ -341,15 +336,16 @@ class LpReader {
     code_.push({ScalarCode::MULTIPLY, ScalarCode::PLUS});
   }
 
-  bool isInfinityWord(const Token& token) const {
-    return token.kind == Token::name && (sameWord(token.text, "INF") || sameWord(token.text, "INFINITY"));
+  static bool isWord(const Token& token, std::string_view word) {
+    return token.kind == Token::name && sameWord(token.text, word);
   }
+  static bool isInfinity(const Token& token) { return isWord(token, "INF") || isWord(token, "INFINITY"); }
 
   // A number, with or without signs, that a relation follows.
   bool limitAhead() const {
     int at = 0;
     while (at < 2 && (lexer_.peek(at).is('+') || lexer_.peek(at).is('-'))) ++at;
-    return (lexer_.peek(at).kind == Token::number || isInfinityWord(lexer_.peek(at))) &&
+    return (lexer_.peek(at).kind == Token::number || isInfinity(lexer_.peek(at))) &&
            lexer_.peek(at + 1).kind == Token::relation;
   }
 
@@ -357,7 +353,7 @@ class LpReader {
     bool signs = false;
     double sign = takeSigns(signs);
     Token token = lexer_.take();
-    if (isInfinityWord(token)) return sign * NB_INFINITY;
+    if (isInfinity(token)) return sign * NB_INFINITY;
     if (token.kind != Token::number) fail(token);
     return sign * (isInfinite(token.value) ? NB_INFINITY : token.value);
   }
@@ -369,29 +365,17 @@ class LpReader {
   }
 
   void readBound() {
-    if (limitAhead()) {
-      double limit = takeLimit();
-      char relation = takeRelation();
-      int column = takeColumn();
-      setBound(column, relation == '<' ? '>' : relation == '>' ? '<' : '=', limit);
-      if (lexer_.peek().kind != Token::relation) return;
-      relation = takeRelation();
-      setBound(column, relation, takeLimit());
-      return;
-    }
-    int column = takeColumn();
-    if (lexer_.peek().kind == Token::name && sameWord(lexer_.peek().text, "FREE")) {
+    int column = 0;
+    if (isWord(lexer_.peek(1), "FREE")) {
+      column = takeColumn();
       lexer_.take();
       data_.lower[column] = -NB_INFINITY, data_.upper[column] = NB_INFINITY;
       return;
     }
-    char relation = takeRelation();
-    setBound(column, relation, takeLimit());
-  }
-
-  void setBound(int column, char relation, double limit) {
-    if (relation != '<') data_.lower[column] = limit;
-    if (relation != '>') data_.upper[column] = limit;
+    for (const auto& [relation, value] : takeLimits([&] { column = takeColumn(); })) {
+      if (relation != '<') data_.lower[column] = value;
+      if (relation != '>') data_.upper[column] = value;
+    }
   }
 
   // label: S1 :: x : 1 y : 2, one part at a time.

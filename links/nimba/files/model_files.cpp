@@ -119,27 +119,33 @@ void append(std::string& out, int value) {
   out.append(text, std::to_chars(text, text + sizeof text, value).ptr);
 }
 
-int readModelFile(NBmodel* model, const char* file, bool fromCode,
-                  const std::function<void(std::string_view, ModelData&)>& parse) {
+int readTextFile(NBmodel* model, const char* file, const std::function<int(std::string_view)>& read) {
   if (!model || !file) return NB_ERR_ARGUMENT;
   return guardedCall([&]() -> int {
     model->fileError = {};
     std::string text;
     if (int code = readWhole(file, text)) return code;
-    ModelData data;
     try {
-      parse(text, data);
+      return read(text);
     } catch (const FileMistake& mistake) {
       model->fileError = describe(text, mistake);
       return NB_ERR_FILE_FORMAT;
     }
+  });
+}
+
+int readModelFile(NBmodel* model, const char* file, bool fromCode,
+                  const std::function<void(std::string_view, ModelData&)>& parse) {
+  return readTextFile(model, file, [&](std::string_view text) {
+    ModelData data;
+    parse(text, data);
     model->data = std::move(data);
     return finishLoad(*model, fromCode);
   });
 }
 
-int writeModelFile(NBmodel* model, const char* file,
-                   const std::function<int(const NBmodel&, std::string&)>& write) {
+int writeTextFile(NBmodel* model, const char* file,
+                  const std::function<int(const NBmodel&, std::string&)>& write) {
   if (!model || !file) return NB_ERR_ARGUMENT;
   return guardedCall([&] {
     std::string text;

@@ -66,12 +66,14 @@ void appendLine(std::string& out, const Items&... items) {
   out.back() = '\n';
 }
 
-// Reads the file, lets `parse` fill fresh data and loads them; a mistake is kept for NBgetFileError.
+// Lets `read` have the file's text; a mistake that it finds is kept for NBgetFileError.
+int readTextFile(NBmodel* model, const char* file, const std::function<int(std::string_view)>& read);
+// The same for a model: `parse` fills fresh data, which are then loaded.
 int readModelFile(NBmodel* model, const char* file, bool fromCode,
                   const std::function<void(std::string_view, ModelData&)>& parse);
 // `write` returns a result code and appends the text; nothing is written unless the code is 0.
-int writeModelFile(NBmodel* model, const char* file,
-                   const std::function<int(const NBmodel&, std::string&)>& write);
+int writeTextFile(NBmodel* model, const char* file,
+                  const std::function<int(const NBmodel&, std::string&)>& write);
 
 // Names that differ from each other and hold only characters that `allowed` accepts, others becoming "_".
 std::vector<std::string> distinctNames(std::vector<std::string> names, bool (*allowed)(char));

@@ -206,7 +206,7 @@ class MpiReader {
 extern "C" {
 
 int NBwriteMPIFile(NBmodel* model, const char* file) {
-  return karst::nimba::writeModelFile(model, file, karst::nimba::writeMpi);
+  return karst::nimba::writeTextFile(model, file, karst::nimba::writeMpi);
 }
 
 int NBreadMPIFile(NBmodel* model, const char* file) {

@@ -239,7 +239,7 @@ void writeMps(const ModelData& data, bool fixed, MpsUse use, std::string& out) {
 
 extern "C" int NBwriteMPSFile(NBmodel* model, const char* file, int format) {
   using namespace karst::nimba;
-  return writeModelFile(model, file, [&](const NBmodel& m, std::string& out) {
+  return writeTextFile(model, file, [&](const NBmodel& m, std::string& out) {
     if (m.nonlinear) return int(NB_ERR_NOT_LINEAR);
     if (!m.data.matrices.empty()) return int(NB_ERR_NO_LP_WRITER);
     writeMps(m.data, format == 1, MpsUse::Whole, out);

@@ -102,7 +102,7 @@ class RowSyntaxWriter {
 
 extern "C" int NBwriteNIMBAFile(NBmodel* model, const char* file) {
   using namespace karst::nimba;
-  return writeModelFile(model, file, [](const NBmodel& m, std::string& out) {
+  return writeTextFile(model, file, [](const NBmodel& m, std::string& out) {
     const bool hasSets =
         !m.data.sets.empty() || !m.data.semiContinuous.empty() || !m.data.allDifferent.empty();
     if (isNonlinear(m) || hasSets || !m.data.matrices.empty() || !m.data.cones.empty())

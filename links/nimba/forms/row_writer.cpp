@@ -6,25 +6,19 @@
 namespace karst::nimba {
 
 CodeSpan RowWriter::write(const LinearForm& line, int squared) {
-  const int start = static_cast<int>(code_.words.size());
   pushLine(line);
   if (squared >= 0) {
     pushVariable(squared);
-    code_.words.push_back(ScalarCode::SQR);
+    push({ScalarCode::SQR});
     addScaled(-1);
   }
-  return {start, static_cast<int>(code_.words.size()) - start};
-}
-
-void RowWriter::pushNumber(double number) {
-  code_.words.insert(code_.words.end(), {ScalarCode::PUSHNUM, static_cast<int>(code_.numbers.size())});
-  code_.numbers.push_back(number);
+  return cut();
 }
 
 void RowWriter::pushVariable(int variable) {
   const auto found = functions_.find(variable);
   if (found == functions_.end()) {
-    code_.words.insert(code_.words.end(), {ScalarCode::PUSHVAR, columns_[variable]});
+    push({ScalarCode::PUSHVAR, columns_[variable]});
   } else if (const auto& [origin, first, second] = found->second; origin.function) {
     pushNumber(-origin.constant / origin.coefficient);
     pushNode(*origin.function, origin.node);
@@ -32,7 +26,7 @@ void RowWriter::pushVariable(int variable) {
   } else {
     pushLine(first);
     if (!second.isConstant()) pushLine(second);
-    code_.words.push_back(second.isConstant() ? ScalarCode::SQR : ScalarCode::MULTIPLY);
+    push({second.isConstant() ? ScalarCode::SQR : ScalarCode::MULTIPLY});
   }
 }
 
@@ -47,13 +41,12 @@ void RowWriter::pushLine(const LinearForm& line) {
 // Adds the value on top, times a factor, to the one below.
 void RowWriter::addScaled(double factor) {
   pushNumber(factor);
-  code_.words.insert(code_.words.end(), {ScalarCode::MULTIPLY, ScalarCode::PLUS});
+  push({ScalarCode::MULTIPLY, ScalarCode::PLUS});
 }
 
 void RowWriter::pushNode(const RowFunction& function, int place) {
   const ExpressionNode& node = function.nodes[place];
   const std::span<const Argument> arguments(function.arguments.data() + node.firstArgument, node.arguments);
-  std::vector<int>& words = code_.words;
   switch (node.kind) {
     case ExpressionNode::Number:
       return pushNumber(node.constant);
@@ -72,20 +65,20 @@ void RowWriter::pushNode(const RowFunction& function, int place) {
       return;
     case ExpressionNode::Product:
       pushNode(function, arguments[0].node);
-      if (isSquare(function, node)) return words.push_back(ScalarCode::SQR);
+      if (isSquare(function, node)) return push({ScalarCode::SQR});
       pushNode(function, arguments[1].node);
-      return words.push_back(ScalarCode::MULTIPLY);
+      return push({ScalarCode::MULTIPLY});
     case ExpressionNode::Choice:
     case ExpressionNode::Function:
     case ExpressionNode::User:
       break;
   }
   for (const Argument& argument : arguments) pushNode(function, argument.node);
-  words.push_back(node.kind == ExpressionNode::Choice     ? int{ScalarCode::IF}
-                  : node.kind == ExpressionNode::Function ? node.function->scalarCode
-                                                          : int{ScalarCode::USER});
+  push({node.kind == ExpressionNode::Choice     ? int{ScalarCode::IF}
+        : node.kind == ExpressionNode::Function ? node.function->scalarCode
+                                                : int{ScalarCode::USER}});
   if (node.kind == ExpressionNode::User || (node.function && node.function->argCount < 0))
-    words.push_back(node.arguments);
+    push({node.arguments});
 }
 
 }  // namespace karst::nimba

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "links/nimba/relations/auxiliary_variables.h"
+#include "links/nimba/rows/code_writer.h"
 
 namespace karst::nimba {
 
@@ -14,23 +15,21 @@ struct WrittenFunction {
 };
 
 // Writes lines as postfix code, in which functions take the place of some variables.
-class RowWriter {
+class RowWriter : private CodeWriter {
  public:
   // `columns` are the places of all other variables.
   RowWriter(Instructions& code, const std::map<int, WrittenFunction>& functions, std::vector<int> columns)
-      : code_(code), functions_(functions), columns_(std::move(columns)) {}
+      : CodeWriter(code), functions_(functions), columns_(std::move(columns)) {}
 
   // The line, less the square of a variable, if one is named.
   CodeSpan write(const LinearForm& line, int squared = -1);
 
  private:
-  void pushNumber(double number);
   void pushVariable(int variable);
   void pushLine(const LinearForm& line);
   void pushNode(const RowFunction& function, int node);
   void addScaled(double factor);
 
-  Instructions& code_;
   const std::map<int, WrittenFunction>& functions_;  // by variable
   const std::vector<int> columns_;                   // by variable
 };

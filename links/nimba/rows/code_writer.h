@@ -1,6 +1,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <new>
 
 #include "links/nimba/model.h"
 #include "links/nimba/rows/row_code.h"
@@ -32,13 +33,17 @@ class CodeWriter {
   }
   // What was written since the last call.
   CodeSpan cut() {
+    constexpr size_t most = 2147483640;
+    if (code_.words.size() > most || code_.numbers.size() > most) throw std::bad_alloc();
     const int start = static_cast<int>(cutAt_);
     cutAt_ = code_.words.size();
     return {start, static_cast<int>(cutAt_) - start};
   }
 
- private:
+ protected:
   Instructions& code_;
+
+ private:
   size_t cutAt_;
 };
 

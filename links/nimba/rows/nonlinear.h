@@ -76,6 +76,11 @@ struct Nonlinear {
   std::vector<RowFunction> functions;  // the objective first, then by row
 };
 
+// None where all rows are linear or quadratic.
+inline std::span<const RowFunction> rowFunctions(const NBmodel& model) {
+  return model.nonlinear ? std::span(model.nonlinear->functions) : std::span<const RowFunction>();
+}
+
 // The function of a row, null when it has none.
 const RowFunction* functionOf(const Nonlinear& nonlinear, int row);
 

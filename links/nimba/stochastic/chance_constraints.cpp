@@ -153,7 +153,7 @@ CodeSpan ChanceConstraints::relaxSide(int set, int scenario, const Range& range,
   const double most = std::max(0.0, isUpper ? -range.least : range.most);
   const double size = most + CLEARLY_VIOLATED * std::max(1.0, range.limit);
   code_.pushNumber(isUpper ? most : -most);
-  code_.push(ScalarCode::PLUS);
+  code_.push({ScalarCode::PLUS});
   code_.addTerm(isUpper ? -size : size, rowViolated.back());
   return code_.cut();
 }

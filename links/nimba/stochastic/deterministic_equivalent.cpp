@@ -18,7 +18,7 @@ class EquivalentWriter {
         tree_(layout.tree),
         columns_(layout.columns),
         rows_(layout.rows),
-        code_(core_, tree_, 0, tree_.scenarios()),
+        code_(data_.code, core_, tree_, 0, tree_.scenarios()),
         chanceConstraints_(model, layout, code_) {}
 
   ModelData write() {
@@ -31,7 +31,6 @@ class EquivalentWriter {
     if (!data_.priorities.empty()) data_.priorities.resize(data_.columns, 0);
     if (!data_.start.empty()) data_.start.resize(data_.columns, std::nan(""));
     if (!data_.property.empty()) data_.property.resize(data_.rows, NB_PROPERTY_NONE);
-    code_.finish(data_.code);
     return std::move(data_);
   }
 
@@ -137,8 +136,7 @@ class EquivalentWriter {
       for (int s = 0; s < tree_.scenarios(); ++s) {
         code_.copy(place, s, [&](int column) { return layout_.columnAt(column, s); });
         code_.pushNumber(tree_.probability(s));
-        code_.push(ScalarCode::MULTIPLY);
-        code_.push(ScalarCode::PLUS);
+        code_.push({ScalarCode::MULTIPLY, ScalarCode::PLUS});
       }
     }
     chanceConstraints_.addPenalties(data_.sense);
@@ -149,9 +147,9 @@ class EquivalentWriter {
   const ScenarioLayout& layout_;
   const ScenarioTree& tree_;
   const Copies &columns_, &rows_;
+  ModelData data_;
   CodeCopier code_;
   ChanceConstraints chanceConstraints_;
-  ModelData data_;
 };
 
 // A deterministic model with the parameters and callbacks of the given one.
@@ -194,14 +192,14 @@ std::unique_ptr<NBmodel> writeEquivalent(NBmodel& model, const ScenarioLayout& l
 std::unique_ptr<NBmodel> writeScenario(NBmodel& model, const ScenarioTree& tree, int scenario, int& error) {
   try {
     ModelData data = model.data;
-    CodeCopier code(model.data, tree, scenario, 1);
+    data.code.words.clear();
+    CodeCopier code(data.code, model.data, tree, scenario, 1);
     const auto copy = [&](const CodeSpan& place) {
       code.copy(place, scenario, [](int column) { return column; });
       return code.cut();
     };
     data.code.objective = copy(model.data.code.objective);
     for (CodeSpan& row : data.code.rows) row = copy(row);
-    code.finish(data.code);
     data.stochastic = {};
     return makeModel(model, std::move(data), error);
   } catch (const CodeCopier::RowError& wrong) {

@@ -67,6 +67,6 @@ extern "C" int NBwriteSMPIFile(NBmodel* model, const char* core, const char* tim
   if (!model || !core || !time || !stoc) return NB_ERR_ARGUMENT;
   if (model->data.stochastic.stages < 1) return NB_ERR_NO_DATA;
   int code = NBwriteMPIFile(model, core);
-  if (code == NB_OK) code = writeModelFile(model, time, writeStages);
-  return code == NB_OK ? writeModelFile(model, stoc, writeDistributions) : code;
+  if (code == NB_OK) code = writeTextFile(model, time, writeStages);
+  return code == NB_OK ? writeTextFile(model, stoc, writeDistributions) : code;
 }

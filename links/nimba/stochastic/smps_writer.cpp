@@ -168,9 +168,9 @@ extern "C" int NBwriteSMPSFile(NBmodel* model, const char* core, const char* tim
   const auto give = [](std::string& text) {
     return [&text](const NBmodel&, std::string& out) { return out = std::move(text), int{NB_OK}; };
   };
-  int code = writeModelFile(model, core, [&](const NBmodel&, std::string& out) {
+  int code = writeTextFile(model, core, [&](const NBmodel&, std::string& out) {
     return SmpsWriter(*model).write(format == 1, out, timeText, stocText);
   });
-  if (code == NB_OK) code = writeModelFile(model, time, give(timeText));
-  return code == NB_OK ? writeModelFile(model, stoc, give(stocText)) : code;
+  if (code == NB_OK) code = writeTextFile(model, time, give(timeText));
+  return code == NB_OK ? writeTextFile(model, stoc, give(stocText)) : code;
 }

@@ -143,7 +143,7 @@ int NBgetStocParOutcomes(NBmodel* model, int scenario, double* values, double* p
 // The values of the columns, and the duals if there are any.
 int NBwriteScenarioSolutionFile(NBmodel* model, int scenario, const char* file) {
   if (const int code = refuse(model, scenario)) return code;
-  return writeModelFile(model, file, [&](const NBmodel&, std::string& out) -> int {
+  return writeTextFile(model, file, [&](const NBmodel&, std::string& out) -> int {
     const ModelData& data = model->data;
     std::vector<double> values(data.columns), costs(data.columns), duals(data.rows);
     double objective = 0;
