@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <atomic>
 #include <fstream>
+#include <random>
 #include <sstream>
 #include <thread>
 
@@ -240,6 +241,58 @@ TEST(Stochastic, BothMethodsAgreeWhereProductsHaveOnlyABudgetInCommon) {
     EXPECT_EQ(objectives[1], objectives[2]);
     EXPECT_EQ(prices[1], prices[2]);
   }
+}
+
+// Random numbers anywhere, stages that may leave no feasible recourse, components that have only the first
+// stage in common, and rows and columns that stand alone.
+TEST(Stochastic, BothMethodsAgreeOnRandomModels) {
+  const Env env;
+  int solved = 0;
+  for (unsigned seed = 1; seed <= 100; ++seed) {
+    SCOPED_TRACE(seed);
+    int status[2];
+    double objectives[2];
+    for (const Method method : {EQUIVALENT, CUTS}) {
+      std::mt19937 generator(seed);
+      const auto pick = [&](int least, int most) {
+        return least + static_cast<int>(generator() % (most - least + 1));
+      };
+      StochasticModel model(env);
+      const int stages = pick(2, 3), components = pick(1, 3);
+      std::vector<Expr> first, parameters;
+      for (int j = 0; j < 2; ++j) first.push_back(model.decision(0, 0, pick(0, 2) ? 20 : INF));
+      Expr cost = pick(1, 9) * first[0] + pick(1, 9) * first[1];
+      const auto number = [&](int stage) {
+        if (stage == 0 || pick(0, 2) > 0) return Expr(static_cast<double>(pick(-3, 9)));
+        return parameters.emplace_back(model.random(stage));
+      };
+      model.row(first[0] + first[1], pick(0, 1) ? 'G' : 'L', pick(5, 15));
+      if (pick(0, 3) == 0) model.row(first[pick(0, 1)], 'G', number(1));
+      for (int component = 0; component < components; ++component)
+        for (int stage = 1; stage < stages; ++stage) {
+          const Expr a = model.decision(stage), b = model.decision(stage, 0, pick(4, 9));
+          const Expr& before = first[pick(0, 1)];
+          cost = cost + number(stage) * a + pick(-5, 9) * b;
+          if (pick(0, 4) > 0) model.row(a + number(stage) * b + before, 'G', number(stage));
+          if (pick(0, 2) > 0) model.row(pick(1, 3) * a + b, 'L', 12 + number(stage) + pick(0, 1) * before);
+        }
+      pick(0, 1) ? model.minimise(cost) : model.maximise(0 - cost);
+      model.load(stages);
+      for (size_t p = 0; p < parameters.size(); ++p)
+        model.outcomes(static_cast<int>(p), {0.25, 0.75}, {1.0 * pick(-2, 6), 1.0 * pick(0, 9)});
+      model.option(6613, 60);
+      model.option(6609, 0);
+      model.option(METHOD_OPTION, method);
+      status[method] = model.solve();
+      objectives[method] = model.info(NB_STOC_EXPECTED);
+    }
+    EXPECT_EQ(status[EQUIVALENT], status[CUTS]);
+    if (status[EQUIVALENT] != NB_STATUS_OPTIMAL) continue;
+    EXPECT_NEAR(objectives[EQUIVALENT], objectives[CUTS],
+                1e-6 * std::max(1.0, std::abs(objectives[EQUIVALENT])));
+    ++solved;
+  }
+  EXPECT_GT(solved, 30);
 }
 
 // Chance constraint: one first stage for all scenarios, which has to cover the demand often enough.

@@ -16,72 +16,47 @@ namespace {
 constexpr double GAP = 1e-9;             // relative to the objective
 constexpr int MOST_WITHOUT_POINT = 500;  // steps without a feasible first-stage solution
 constexpr int MOST_STEPS = 5000;
-// Theta columns of the master problem: the more separable components there are, the more subproblems are
-// aggregated into each cut.
-constexpr int FEWEST_THETAS = 128;
 
 enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNDECIDED = 4 };
 
-// An optimality cut, which is a lower bound on the expected recourse value, or a feasibility cut, which must
-// be at most 0: a linear function of the first-stage columns.
+// An optimality cut, which is a lower bound on the expected recourse value of a task, or a feasibility cut,
+// which must be at most 0: a linear function of the first-stage columns.
 struct Cut {
   double constant = 0;
-  std::vector<int> columns;
   std::vector<double> slope;
 
-  double at(const std::vector<double>& firstStage) const {
-    double value = constant;
-    for (size_t k = 0; k < columns.size(); ++k) value += slope[k] * firstStage[columns[k]];
-    return value;
+  void add(double factor, const Subproblems::Answer& answer) {
+    constant += factor * answer.value;
+    for (const LinearTerm& term : answer.slope) slope[term.column] += factor * term.coefficient;
   }
-  // Shifts the cut so that it has this value there.
-  void passThrough(const std::vector<double>& firstStage, double value) {
-    constant += value - at(firstStage);
+  double at(const std::vector<double>& firstStage) const {
+    return std::inner_product(slope.begin(), slope.end(), firstStage.begin(), constant);
   }
 };
 
 // The subproblems' answers to one first-stage solution.
 struct Evaluation {
   std::vector<double> firstStage;
-  bool feasible = true;                 // in all subproblems
-  bool bounded = true;                  // and no subproblem failed
-  double value = 0;                     // expected objective, to be minimised
-  std::vector<Cut> optimalityCuts;      // by cluster of groups and separable component
-  std::vector<char> hasOptimalityCuts;  // by cluster: whether all its subproblems are feasible
-  std::vector<Cut> feasibilityCuts;     // each from the group's most infeasible subproblem
-  std::vector<int> worst;               // that subproblem, -1 = none, and its answer
-  std::vector<Subproblems::Answer> worstAnswer;
+  bool feasible = true;   // in all subproblems
+  bool bounded = true;    // and no subproblem failed
+  double value = 0;       // expected objective, to be minimised
+  std::vector<Cut> cuts;  // by task: an optimality cut where all of its components are feasible
+  std::vector<Subproblems::Answer> worst;  // by task: the most infeasible component, of which its cut is then
 };
 
 // The master problem: the first stage's columns, and theta columns for the recourse values, bounded by the
 // cuts.
 class Master {
  public:
-  Master(NBmodel& model, const Subproblems& subproblems, int thetas)
-      : log_(model, 0), columns_(subproblems.firstStageColumns()) {
-    const ModelData& first = subproblems.first();
-    ModelData data;
-    data.rows = subproblems.firstStageRows();
-    data.columns = columns_ + thetas;
-    data.cost.assign(columns_, 0.0);
-    data.cost.resize(data.columns, 1.0);
-    data.lower.assign(first.lower.begin(), first.lower.begin() + columns_);
-    data.upper.assign(first.upper.begin(), first.upper.begin() + columns_);
-    data.lower.resize(data.columns, -NB_INFINITY);
-    data.upper.resize(data.columns, NB_INFINITY);
-    data.rowType.assign(first.rowType.begin(), first.rowType.begin() + data.rows);
-    data.rhs.assign(first.rhs.begin(), first.rhs.begin() + data.rows);
-    for (int j = 0; j < columns_; ++j) {
-      for (int k = first.matrix.start[j]; k < first.matrix.start[j + 1]; ++k) {
-        if (first.matrix.row[k] >= data.rows) continue;
-        data.matrix.row.push_back(first.matrix.row[k]);
-        data.matrix.value.push_back(first.matrix.value[k]);
-      }
-      data.matrix.start.push_back(static_cast<int>(data.matrix.row.size()));
-    }
-    data.matrix.start.resize(data.columns + 1, data.matrix.start.back());
+  Master(NBmodel& model, ModelData firstStage, int thetas)
+      : log_(model, 0), columns_(firstStage.columns), cost_(firstStage.cost) {
+    firstStage.columns += thetas;
+    firstStage.cost.resize(firstStage.columns, 1.0);
+    firstStage.lower.resize(firstStage.columns, -NB_INFINITY);
+    firstStage.upper.resize(firstStage.columns, NB_INFINITY);
+    firstStage.matrix.start.resize(firstStage.columns + 1, firstStage.matrix.start.back());
     simplex_.passInMessageHandler(&log_);
-    fillSimplex(model, data, simplex_);
+    fillSimplex(model, firstStage, simplex_);
     simplex_.setPrimalTolerance(1e-9);  // the errors of all cuts add up
     lower_.assign(simplex_.columnLower(), simplex_.columnLower() + columns_);
     upper_.assign(simplex_.columnUpper(), simplex_.columnUpper() + columns_);
@@ -90,10 +65,10 @@ class Master {
   void add(const Cut& cut, int theta) {
     std::vector<int> places;
     std::vector<double> values;
-    for (size_t k = 0; k < cut.columns.size(); ++k)
-      if (cut.slope[k] != 0) {
-        places.push_back(cut.columns[k]);
-        values.push_back(-cut.slope[k]);
+    for (int j = 0; j < columns_; ++j)
+      if (cut.slope[j] != 0) {
+        places.push_back(j);
+        values.push_back(-cut.slope[j]);
       }
     if (theta >= 0) {
       places.push_back(columns_ + theta);
@@ -103,9 +78,10 @@ class Master {
                     COIN_DBL_MAX);
   }
 
-  // Theta columns without cuts are unbounded, so they cost nothing until all have one.
-  void setThetaCosts(bool on) {
-    std::fill_n(simplex_.objective() + columns_, simplex_.numberColumns() - columns_, on ? 1.0 : 0.0);
+  // Theta columns without cuts are unbounded, so nothing has a cost until all have one.
+  void setCosts(bool on) {
+    std::fill_n(simplex_.objective(), simplex_.numberColumns(), on ? 1.0 : 0.0);
+    if (on) std::ranges::copy(cost_, simplex_.objective());
   }
 
   // Solves within the trust region: `radius` is relative to the centre's values. No centre: no
@@ -134,7 +110,7 @@ class Master {
   CoinLog log_;
   ClpSimplex simplex_;
   int columns_;
-  std::vector<double> lower_, upper_;
+  std::vector<double> cost_, lower_, upper_;
 };
 
 class Decomposition {
@@ -147,10 +123,7 @@ class Decomposition {
         stride_(stride),
         watch_(watch),
         solution_(solution),
-        clusters_(
-            std::clamp(FEWEST_THETAS / (subproblems.components().count() - 1), 1, subproblems.groups())),
-        thetas_(clusters_ * subproblems.components().count()),
-        master_(model, subproblems, thetas_),
+        master_(model, subproblems.firstStage(), subproblems.tasks()),
         sense_(model.data.sense) {
     double sampled = 0;
     for (int node = 0; node < subproblems.count(); node += stride) sampled += subproblems.probability(node);
@@ -170,11 +143,7 @@ class Decomposition {
   // Whether a first-stage solution that is feasible in all scenarios is known. Tested by its step, since a
   // stage without columns has an empty vector.
   bool hasIncumbent() const { return incumbentStep_ >= 0; }
-  // Never null, which would leave the first stage free.
-  static const double* valuesOf(const std::vector<double>& firstStage) {
-    static constexpr double none = 0;
-    return firstStage.empty() ? &none : firstStage.data();
-  }
+  double objective() const { return sense_ * (incumbent_.value + subproblems_.firstStage().constant); }
   double tolerance() const { return GAP * (1 + std::abs(incumbent_.value)); }
 
   int search(const std::vector<double>& start, bool& decided) {
@@ -184,7 +153,7 @@ class Decomposition {
     bool unrestricted = false;
     std::vector<double> firstStage = start;
     if (firstStage.empty()) {
-      master_.setThetaCosts(false);
+      master_.setCosts(false);
       if (master_.solve({}, radius) != OPTIMAL) return NB_OK;
       firstStage = master_.firstStage();
     }
@@ -199,7 +168,7 @@ class Decomposition {
 
       for (;;) {
         const bool known = hasIncumbent();
-        master_.setThetaCosts(known);
+        master_.setCosts(known);
         const int status =
             master_.solve(known && !unrestricted ? incumbent_.firstStage : std::vector<double>(), radius);
         if (status == INFEASIBLE && !known) {
@@ -243,80 +212,50 @@ class Decomposition {
     });
   }
 
-  int clusterOf(int group) const {
-    return static_cast<int>(static_cast<long long>(group) * clusters_ / subproblems_.groups());
-  }
-
   int evaluate(std::vector<double> firstStage, Evaluation& found) {
     found.firstStage = std::move(firstStage);
-    const Subproblems::Components& components = subproblems_.components();
-    const int groups = subproblems_.groups();
-    found.feasibilityCuts.assign(groups, {});
-    found.worst.assign(groups, -1);
-    found.worstAnswer.resize(groups);
-    std::vector<std::vector<double>> sums(groups, std::vector<double>(components.column.size()));
-    std::vector<double> violations(groups);
-    std::vector<char> bounded(groups, 1);
+    const size_t tasks = subproblems_.tasks();
+    found.cuts.assign(tasks, {0, std::vector<double>(found.firstStage.size())});
+    found.worst.resize(tasks);
+    std::vector<char> bounded(tasks, 1);
     const int code = subproblems_.solve(
-        valuesOf(found.firstStage), true, stride_, &watch_, [&](int group, int node, auto& answer) {
-          if (answer.outcome == Subproblems::Outcome::Solved) {
-            const double chance = sampleScale_ * subproblems_.probability(node);
-            for (size_t k = 0; k < answer.components.size(); ++k)
-              sums[group][k] += chance * answer.components[k];
-          } else if (answer.outcome == Subproblems::Outcome::Infeasible) {
-            if (answer.value <= violations[group]) return;
-            violations[group] = answer.value;
-            found.worst[group] = node;
-            found.worstAnswer[group] = answer;
-            found.feasibilityCuts[group].slope = answer.slope;
-          } else {
-            bounded[group] = 0;
-          }
+        found.firstStage, stride_, &watch_, [&](int task, const Subproblems::Answer& answer) {
+          if (answer.outcome == ComponentSolver::Outcome::Solved)
+            found.cuts[task].add(sampleScale_ * subproblems_.probability(answer.node), answer);
+          else if (answer.outcome == ComponentSolver::Outcome::Unbounded)
+            bounded[task] = 0;
+          else if (answer.value > found.worst[task].value)
+            found.worst[task] = answer;
         });
     if (code != NB_OK) return code;
 
-    std::vector<std::vector<double>> clusterSums(clusters_, std::vector<double>(components.column.size()));
-    found.hasOptimalityCuts.assign(clusters_, 1);
-    for (int group = 0; group < groups; ++group) {
-      found.bounded &= bounded[group] != 0;
-      std::vector<double>& all = clusterSums[clusterOf(group)];
-      std::transform(all.begin(), all.end(), sums[group].begin(), all.begin(), std::plus<>());
-      if (violations[group] <= 0) continue;
-      found.feasible = false;
-      found.hasOptimalityCuts[clusterOf(group)] = 0;
-      Cut& cut = found.feasibilityCuts[group];
-      cut.columns.resize(cut.slope.size());
-      std::iota(cut.columns.begin(), cut.columns.end(), 0);
-      cut.passThrough(found.firstStage, violations[group]);
-    }
-    found.optimalityCuts.assign(thetas_, {});
-    for (int cluster = 0; cluster < clusters_; ++cluster)
-      for (int component = 0; component < components.count(); ++component) {
-        const int value = components.start[component], end = components.start[component + 1];
-        Cut& cut = found.optimalityCuts[cluster * components.count() + component];
-        cut.columns.assign(components.column.begin() + value + 1, components.column.begin() + end);
-        cut.slope.assign(clusterSums[cluster].begin() + value + 1, clusterSums[cluster].begin() + end);
-        cut.passThrough(found.firstStage, clusterSums[cluster][value]);
-        found.value += clusterSums[cluster][value];
+    const std::vector<double>& costs = subproblems_.firstStage().cost;
+    found.value = std::inner_product(costs.begin(), costs.end(), found.firstStage.begin(), 0.0);
+    for (size_t task = 0; task < tasks; ++task) {
+      Cut& cut = found.cuts[task];
+      if (found.worst[task].value > 0) {
+        found.feasible = false;
+        cut = {0, std::vector<double>(found.firstStage.size())};
+        cut.add(1, found.worst[task]);
       }
+      found.bounded &= bounded[task] != 0;
+      found.value += cut.constant;
+      cut.constant += cut.constant - cut.at(found.firstStage);  // so far, it is the value at this solution
+    }
     return NB_OK;
   }
 
   void addCuts(Evaluation& found, bool all) {
-    steps_.push_back(
-        {found.firstStage, found.feasible, subproblems_.bases(), static_cast<int>(steps_.size())});
-    const int step = static_cast<int>(steps_.size()) - 1;
-    for (int group = 0; group < subproblems_.groups(); ++group) {
-      if (found.worst[group] < 0) continue;
-      master_.add(found.feasibilityCuts[group], -1);
-      cuts_.push_back({-1, step, found.worst[group], std::move(found.worstAnswer[group])});
-    }
-    for (int which = 0; which < thetas_; ++which) {
-      const Cut& cut = found.optimalityCuts[which];
-      if (!found.hasOptimalityCuts[which / subproblems_.components().count()]) continue;
-      if (!all && cut.at(found.firstStage) <= master_.theta(which) + 1e-3 * tolerance() / thetas_) continue;
-      master_.add(cut, which);
-      cuts_.push_back({which, step, -1, {}});
+    const int step = static_cast<int>(steps_.size()), tasks = subproblems_.tasks();
+    steps_.push_back({found.firstStage, found.feasible, subproblems_.bases(), step});
+    for (int task = 0; task < tasks; ++task) {
+      const Cut& cut = found.cuts[task];
+      const bool isInfeasible = found.worst[task].value > 0;
+      if (!isInfeasible && !all &&
+          cut.at(found.firstStage) <= master_.theta(task) + 1e-3 * tolerance() / tasks)
+        continue;
+      master_.add(cut, isInfeasible ? -1 : task);
+      cuts_.push_back({task, step, isInfeasible ? std::move(found.worst[task]) : Subproblems::Answer()});
     }
   }
 
@@ -330,7 +269,7 @@ class Decomposition {
     for (Step& step : steps_)
       if (step.lastUse + patience < now) step.bases = {};
   }
-  double cutWeight(size_t cut) const { return master_.duals()[subproblems_.firstStageRows() + cut]; }
+  double cutWeight(size_t cut) const { return master_.duals()[subproblems_.firstStage().rows + cut]; }
 
   void updateTrustRegion(Evaluation& found, double& radius) {
     const auto take = [&] {
@@ -347,24 +286,24 @@ class Decomposition {
   void reportProgress(int step) {
     Progress& now = model_.progress;
     now.steps = step + 1;
-    if (hasIncumbent()) now.objective = now.best = sense_ * incumbent_.value;
+    if (hasIncumbent()) now.objective = now.best = objective();
     now.status = !hasIncumbent() ? NB_STATUS_UNKNOWN : NB_STATUS_FEASIBLE;
   }
 
   void reportIncumbent(bool decided) {
     solution_.status = decided ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
-    solution_.objective = sense_ * incumbent_.value;
+    solution_.objective = objective();
     if (stride_ > 1) return;  // of a sample, only the first-stage solution counts
     solution_.primal.resize(solution_.layout.columns.total());
     repeatStep(incumbentStep_,
-               [&](int, int node, auto& answer) { subproblems_.addPrimal(answer, node, solution_.primal); });
+               [&](int, const auto& answer) { subproblems_.takePrimal(answer, solution_.primal); });
     std::copy(incumbent_.firstStage.begin(), incumbent_.firstStage.end(), solution_.primal.begin());
     if (decided) findDuals();
   }
 
-  void repeatStep(int step, const std::function<void(int, int, Subproblems::Answer&)>& take) {
+  void repeatStep(int step, const std::function<void(int, const Subproblems::Answer&)>& take) {
     if (!steps_[step].bases.empty()) subproblems_.bases() = steps_[step].bases;
-    subproblems_.solve(valuesOf(steps_[step].firstStage), true, stride_, nullptr, take);
+    subproblems_.solve(steps_[step].firstStage, stride_, nullptr, take);
   }
 
   // The incumbent is often where cuts of several steps meet. Its duals are those of these steps, weighted by
@@ -373,27 +312,27 @@ class Decomposition {
     solution_.dual.assign(solution_.layout.rows.total(), 0.0);
     solution_.reducedCost.assign(solution_.layout.columns.total(), 0.0);
     const auto signedDual = [&](double dual) { return dual == 0 ? 0 : sense_ * dual; };
-    std::transform(master_.duals(), master_.duals() + subproblems_.firstStageRows(), solution_.dual.begin(),
-                   signedDual);
-    std::transform(master_.reducedCosts(), master_.reducedCosts() + subproblems_.firstStageColumns(),
+    const ModelData& first = subproblems_.firstStage();
+    std::transform(master_.duals(), master_.duals() + first.rows, solution_.dual.begin(), signedDual);
+    std::transform(master_.reducedCosts(), master_.reducedCosts() + first.columns,
                    solution_.reducedCost.begin(), signedDual);
-    // A feasibility cut isn't weighted by its subproblem's probability, by which `addDuals` multiplies.
-    for (size_t i = 0; i < cuts_.size(); ++i)
-      if (const int node = cuts_[i].node; node >= 0 && cutWeight(i) > 0 && subproblems_.probability(node) > 0)
-        subproblems_.addDuals(cuts_[i].answer, node, cutWeight(i) / subproblems_.probability(node),
-                              solution_.dual, solution_.reducedCost);
-    for (size_t step = 0; step < steps_.size(); ++step) {
-      std::vector<double> weights(thetas_);
-      for (size_t i = 0; i < cuts_.size(); ++i)
-        if (cuts_[i].node < 0 && cuts_[i].step == static_cast<int>(step))
-          weights[cuts_[i].theta] = cutWeight(i);
-      if (*std::max_element(weights.begin(), weights.end()) <= 0) continue;
-      repeatStep(static_cast<int>(step), [&](int group, int node, auto& answer) {
-        subproblems_.weighComponents(weights.data() + clusterOf(group) * subproblems_.components().count(),
-                                     answer);
-        subproblems_.addDuals(answer, node, 1, solution_.dual, solution_.reducedCost);
-      });
+    std::vector<std::vector<double>> weights(steps_.size());  // by task
+    for (size_t i = 0; i < cuts_.size(); ++i) {
+      const CutOrigin& cut = cuts_[i];
+      if (cutWeight(i) <= 0) continue;
+      if (cut.infeasible.value > 0) {
+        subproblems_.addDuals(cut.infeasible, sense_ * cutWeight(i), solution_.dual, solution_.reducedCost);
+      } else {
+        weights[cut.step].resize(subproblems_.tasks());
+        weights[cut.step][cut.task] = cutWeight(i);
+      }
     }
+    for (size_t step = 0; step < steps_.size(); ++step)
+      if (!weights[step].empty())
+        repeatStep(static_cast<int>(step), [&](int task, const auto& answer) {
+          subproblems_.addDuals(answer, sense_ * weights[step][task] * subproblems_.probability(answer.node),
+                                solution_.dual, solution_.reducedCost);
+        });
   }
 
   NBmodel& model_;
@@ -402,7 +341,6 @@ class Decomposition {
   double sampleScale_;  // 1 / the total probability of the sampled subproblems
   RunWatch& watch_;
   StochasticSolution& solution_;
-  int clusters_, thetas_;  // clusters of groups with aggregated cuts; theta columns
   Master master_;
   double sense_;
   // A first-stage solution that was evaluated, and the subproblems' bases, from which `repeatStep` finds
@@ -414,9 +352,8 @@ class Decomposition {
     int lastUse;
   };
   struct CutOrigin {
-    int theta, step;
-    int node;                    // whose feasibility cut it is, -1 = an optimality cut
-    Subproblems::Answer answer;  // of that subproblem
+    int task, step;
+    Subproblems::Answer infeasible;  // the component whose feasibility cut it is, if it is one
   };
   std::vector<Step> steps_;
   std::vector<CutOrigin> cuts_;  // in the order of the master problem's rows
@@ -444,7 +381,6 @@ int solveByBenders(NBmodel& model, Subproblems& subproblems, const std::vector<d
     Decomposition some(model, subproblems, stride, watch, rough);
     if (const int code = some.run(start, decided)) return code;
     if (!some.firstStage().empty()) better = some.firstStage();
-    subproblems.chooseMethod();
   }
   return Decomposition(model, subproblems, 1, watch, solution).run(better, decided);
 }

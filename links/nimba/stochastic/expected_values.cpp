@@ -4,46 +4,16 @@
 #include <atomic>
 #include <cmath>
 
-#include "fast_paths/fast_paths.h"
-#include "links/nimba/incumbent.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/runs/parallel.h"
 #include "links/nimba/stochastic/deterministic_solver.h"
-#include "links/nimba/stochastic/scenario_check.h"
 
 namespace karst::nimba {
 namespace {
 
 bool isOptimum(int found, int compared) {
   return found == NB_STATUS_OPTIMAL || (found == NB_STATUS_LOCAL_OPTIMAL && compared != NB_STATUS_OPTIMAL);
-}
-
-// `holds` becomes false where an answer violates a row.
-int solveSubproblems(NBmodel& model, const ScenarioTree& tree, Subproblems& subproblems,
-                     const std::vector<double>* firstStage, RunWatch& watch, ScenariosAlone& result,
-                     std::atomic<bool>& holds) {
-  std::vector<double> values(subproblems.count());
-  std::vector<Subproblems::Outcome> outcomes(subproblems.count(), Subproblems::Outcome::Failed);
-  std::vector<ScenarioCheck> checks(subproblems.groups(), ScenarioCheck(model, tree));
-  const int code = subproblems.solve(
-      firstStage ? firstStage->data() : nullptr, true, 1, &watch, [&](int group, int scenario, auto& answer) {
-        values[scenario] = answer.value;
-        outcomes[scenario] = answer.outcome;
-        if (answer.outcome == Subproblems::Outcome::Solved &&
-            !checks[group].holds(scenario, subproblems.columnsOf(answer), model.data.sense * answer.value))
-          holds = false;
-      });
-  const auto infeasible = std::find(outcomes.begin(), outcomes.end(), Subproblems::Outcome::Infeasible);
-  if (infeasible != outcomes.end()) result.infeasible = static_cast<int>(infeasible - outcomes.begin());
-  if (std::any_of(outcomes.begin(), outcomes.end(),
-                  [](auto outcome) { return outcome != Subproblems::Outcome::Solved; }))
-    return code;
-  double sum = 0;
-  for (int scenario = 0; scenario < subproblems.count(); ++scenario)
-    sum += subproblems.probability(scenario) * values[scenario];
-  result.expected = model.data.sense * sum;
-  return code;
 }
 
 // The deterministic equivalent of some scenarios, laid out like that of all.
@@ -76,16 +46,8 @@ int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario,
 
 }  // namespace
 
-int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, Subproblems* subproblems,
-                        const std::vector<double>* firstStage, int status, RunWatch& watch,
-                        ScenariosAlone& result) {
-  if (subproblems && enabled(FastPath::ScenarioSubproblems)) {
-    std::atomic<bool> holds = true;
-    const int code = solveSubproblems(model, layout.tree, *subproblems, firstStage, watch, result, holds);
-    if (holds) return code;
-    noteRefusal();
-    result = {};
-  }
+int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, const std::vector<double>* firstStage,
+                        int status, RunWatch& watch, ScenariosAlone& result) {
   // The host's functions are called on its own thread only, and nonlinear solvers run one at a time anyway.
   const int threads = model.nonlinear ? 1 : std::max(intParameter(model, Parameter::Threads), 1);
   const int scenarios = layout.tree.scenarios();

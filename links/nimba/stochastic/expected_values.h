@@ -1,7 +1,7 @@
 #pragma once
 
+#include "links/nimba/runs/run_watch.h"
 #include "links/nimba/stochastic/stochastic_solution.h"
-#include "links/nimba/stochastic/subproblems.h"
 
 namespace karst::nimba {
 
@@ -11,12 +11,10 @@ struct ScenariosAlone {
   int infeasible = -1;             // the first scenario without a solution
 };
 
-// The first stage is fixed at `firstStage` unless that is null. `subproblems` may hold the scenarios of a
-// linear model. `status` is that of the solution to compare with: if it is a proved optimum, only proved ones
-// count. Gives 0 or the code of what stopped it.
-int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, Subproblems* subproblems,
-                        const std::vector<double>* firstStage, int status, RunWatch& watch,
-                        ScenariosAlone& result);
+// The first stage is fixed at `firstStage` unless that is null. `status` is that of the solution to compare
+// with: if it is a proved optimum, only proved ones count. Gives 0 or the code of what stopped it.
+int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, const std::vector<double>* firstStage,
+                        int status, RunWatch& watch, ScenariosAlone& result);
 
 // The first-stage solution of the expected value problem, which has every random parameter at its mean; none
 // when there is no optimum.

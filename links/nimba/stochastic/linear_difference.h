@@ -1,23 +1,21 @@
 #pragma once
 
-#include <utility>
 #include <vector>
 
 #include "links/nimba/model.h"
 
 namespace karst::nimba {
 
-// How a linear model differs from another one with the same rows and columns.
-struct LinearDifference {
-  struct Coefficient {
-    int row, column;
-    double value, firstValue;
-  };
-  std::vector<std::pair<int, double>> cost, rhs;
-  std::vector<Coefficient> coefficients;
-  double constant = 0;  // more than the first one has
+// A number of a linear model. Row -1 is the objective, column -1 the right-hand side.
+struct LinearEntry {
+  int row, column;
+  double value;
 };
+// Column by column, the right-hand side last.
+bool operator<(const LinearEntry& a, const LinearEntry& b);
 
-LinearDifference compareLinear(const ModelData& first, const ModelData& other);
+// The numbers of `other` that differ from those of the first model, which has the same rows and columns. That
+// of the objective's right-hand side is its constant.
+std::vector<LinearEntry> compareLinear(const ModelData& first, const ModelData& other);
 
 }  // namespace karst::nimba

@@ -119,24 +119,15 @@ class SmpsWriter {
       if (code != NB_OK) return code;
       const auto other = writeScenario(model_, tree, from, code);
       if (code != NB_OK) return code;
-      writeDifference(compareLinear(other->data, one->data), one->data.constant, out);
+      for (const auto& [row, column, value] : compareLinear(other->data, one->data)) {
+        out += "    " + (column < 0 ? "RHS" : names_.columns[column]) + " " + names_.rows[row + 1] + " ";
+        append(out, row < 0 && column < 0 ? -value : value);
+        out += '\n';
+      }
     }
     writeChanceSets(out);
     out += "ENDATA\n";
     return NB_OK;
-  }
-
-  void writeDifference(const LinearDifference& difference, double constant, std::string& out) const {
-    const auto line = [&](const std::string& column, int row, double value) {
-      out += "    " + column + " " + names_.rows[row + 1] + " ";
-      append(out, value);
-      out += '\n';
-    };
-    for (const auto& [column, value] : difference.cost) line(names_.columns[column], -1, value);
-    for (const LinearDifference::Coefficient& one : difference.coefficients)
-      line(names_.columns[one.column], one.row, one.value);
-    if (difference.constant != 0) line("RHS", -1, -constant);
-    for (const auto& [row, value] : difference.rhs) line("RHS", row, value);
   }
 
   void writeChanceSets(std::string& out) const {

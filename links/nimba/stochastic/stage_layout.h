@@ -30,6 +30,13 @@ class Copies {
   int membersAt(int level) const { return width_[level]; }
   // The same for another tree of as many levels.
   Copies on(const ScenarioTree& tree) const { return {level_, tree}; }
+  // Where the copy at `place` in a subtree behind the root stands, when it is the subtree of this node.
+  int ofSubtree(const Copies& subtree, int place, int node) const {
+    int level = 1;
+    while (place >= subtree.start_[level + 1]) ++level;
+    const int begin = subtree.start_[level], size = subtree.start_[level + 1] - begin;
+    return start_[level] + node * size + place - begin;
+  }
   int total() const { return start_.back(); }
   int members() const { return static_cast<int>(level_.size()); }
 

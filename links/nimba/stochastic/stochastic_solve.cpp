@@ -32,7 +32,7 @@ class StochasticRun {
     solution_->sizes = sizesOf(model_.data, layout());
     bool decided = false;
     int code = NB_OK;
-    if (Subproblems* subproblems = shallDecompose() ? subproblemsAt(1) : nullptr) {
+    if (const auto subproblems = shallDecompose() ? Subproblems::create(model_, layout()) : nullptr) {
       code = solveByBenders(model_, *subproblems, meanSolution().value_or(std::vector<double>()), watch_,
                             *solution_, decided);
       if (!solution_->primal.empty() && !holdsInScenarios(model_, *solution_)) {
@@ -63,17 +63,6 @@ class StochasticRun {
     const int method = intParameter(model_, Parameter::StochasticMethod);
     if (method == cuts || intParameter(model_, Parameter::BendersKind) == 1) return true;
     return method != equivalent && layout().columns.total() > LARGE_EQUIVALENT;
-  }
-
-  // The scenario subproblems at a level, kept until those of another one are needed. Null when they aren't
-  // all linear.
-  Subproblems* subproblemsAt(int level) {
-    if (subproblemsLevel_ != level) {
-      subproblems_.reset();
-      subproblems_ = Subproblems::create(model_, layout(), level);
-      subproblemsLevel_ = level;
-    }
-    return subproblems_.get();
   }
 
   void dropSolution() {
@@ -119,10 +108,9 @@ class StochasticRun {
         solution_->status == NB_STATUS_OPTIMAL || solution_->status == NB_STATUS_LOCAL_OPTIMAL;
     if (!infeasible && !(optimal && intParameter(model_, Parameter::WaitAndSee))) return NB_OK;
 
-    Subproblems* subproblems = canDecompose(model_) ? subproblemsAt(layout().tree.levels() - 1) : nullptr;
     ScenariosAlone alone;
     if (optimal && callbackStops(model_, NB_AT_WAIT_AND_SEE_START)) return NB_ERR_INTERRUPTED;
-    int code = solveScenariosAlone(model_, layout(), subproblems, nullptr, solution_->status, watch_, alone);
+    int code = solveScenariosAlone(model_, layout(), nullptr, solution_->status, watch_, alone);
     if (optimal) callbackStops(model_, NB_AT_WAIT_AND_SEE_END);
     solution_->waitAndSee = alone.expected;
     solution_->infeasibleScenario = alone.infeasible;
@@ -131,8 +119,7 @@ class StochasticRun {
     if (callbackStops(model_, NB_AT_MEAN_PLAN_START)) return NB_ERR_INTERRUPTED;
     ScenariosAlone planned;
     if (const auto& firstStage = meanSolution())
-      code = solveScenariosAlone(model_, layout(), subproblems, &*firstStage, solution_->status, watch_,
-                                 planned);
+      code = solveScenariosAlone(model_, layout(), &*firstStage, solution_->status, watch_, planned);
     callbackStops(model_, NB_AT_MEAN_PLAN_END);
     solution_->meanSolution = planned.expected;
     return code;
@@ -152,8 +139,6 @@ class StochasticRun {
   NBmodel& model_;
   RunWatch watch_;
   std::shared_ptr<StochasticSolution> solution_;
-  std::unique_ptr<Subproblems> subproblems_;
-  int subproblemsLevel_ = 0;
   bool triedMeanSolution_ = false;
   std::optional<std::vector<double>> meanSolution_;
 };

@@ -1,26 +1,20 @@
 #include "links/nimba/stochastic/subproblems.h"
 
-#include <ClpSimplex.hpp>
 #include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <new>
+#include <numeric>
 
-#include "fast_paths/fast_paths.h"
-#include "links/nimba/linear/clp_model.h"
-#include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/groups.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/runs/parallel.h"
-#include "links/nimba/stochastic/subproblem_blocks.h"
 
 namespace karst::nimba {
 namespace {
 
-// Enough to keep all threads busy, few enough to keep a solver for each.
-constexpr int MOST_GROUPS = 128;
-// With more blocks than this, several make one separable component.
-constexpr int MOST_COMPONENTS = 1000;
-constexpr unsigned char UNKNOWN_BASIS = 255;  // in the place of its first byte
+// Enough tasks to keep all threads busy, few enough for the cuts that are made of them.
+constexpr int FEWEST_TASKS = 128, MOST_PARTS = 1000;
 
 struct NotLinear {};
 
@@ -29,376 +23,229 @@ ModelData writeSubproblem(NBmodel& model, const ScenarioLayout& layout) {
   const std::unique_ptr<NBmodel> written = writeEquivalent(model, layout, code);
   if (code == NB_ERR_MEMORY) throw std::bad_alloc();
   if (code != NB_OK || isNonlinear(*written)) throw NotLinear();
-  return std::move(written->data);
+  ModelData data = std::move(written->data);
+  if (data.sense < 0) {
+    data.sense = 1;
+    data.constant = -data.constant;
+    for (double& cost : data.cost) cost = -cost;
+  }
+  return data;
+}
+
+double numberAt(const ModelData& data, const LinearEntry& place) {
+  if (place.column < 0) return place.row < 0 ? data.constant : data.rhs[place.row];
+  if (place.row < 0) return data.cost[place.column];
+  for (int k = data.matrix.start[place.column]; k < data.matrix.start[place.column + 1]; ++k)
+    if (data.matrix.row[k] == place.row) return data.matrix.value[k];
+  return 0;
 }
 
 }  // namespace
 
-// Keeps a solver, and changes in it only what differs from subproblem to subproblem.
-class Subproblems::Group {
- public:
-  Group(const Subproblems& subproblems)
-      : subproblems_(subproblems), first_(*subproblems.first_), log_(subproblems.model_, 0) {
-    simplex_.passInMessageHandler(&log_);
-    fillSimplex(subproblems.model_, first_, simplex_);
-    const auto keep = [](const double* from, int count) { return std::vector<double>(from, from + count); };
-    limits_[0] = keep(simplex_.columnLower(), subproblems.firstStageColumns_);
-    limits_[1] = keep(simplex_.columnUpper(), subproblems.firstStageColumns_);
-    limits_[2] = keep(simplex_.rowLower(), subproblems.firstStageRows_);
-    limits_[3] = keep(simplex_.rowUpper(), subproblems.firstStageRows_);
-    noLimit_[0].assign(subproblems.firstStageRows_, -COIN_DBL_MAX);
-    noLimit_[1].assign(subproblems.firstStageRows_, COIN_DBL_MAX);
-    useBasis(subproblems.warmStartBasis_, simplex_);
-  }
-
-  std::vector<unsigned char> basis() const { return basisOf(simplex_); }
-
-  // `basis` is the warm start, if it is known, and gets the last basis. An empty one isn't kept.
-  void solve(int node, const double* firstStage, bool wantValues, std::span<unsigned char> basis,
-             Answer& answer) {
-    const LinearDifference& difference = subproblems_.differences_[node];
-    apply(simplex_, difference, true, firstStage);
-    if (enabled(FastPath::WarmStarts) && !basis.empty() && basis[0] != UNKNOWN_BASIS)
-      useBasis({basis.begin(), basis.end()}, simplex_);
-    const bool isOptimal = resolve(simplex_);
-    if (!basis.empty()) std::ranges::copy(this->basis(), basis.begin());
-    if (isOptimal) {
-      answer.outcome = Outcome::Solved;
-      answer.value = simplex_.objectiveValue() + first_.sense * (first_.constant + difference.constant);
-      takeSlope(simplex_, answer);
-      if (wantValues) {
-        const double* values = simplex_.primalColumnSolution();
-        answer.primal.assign(values, values + first_.columns);
-        readDuals(simplex_, answer);
-      }
-    } else {
-      solvePhaseOne(difference, firstStage, answer);
-      if (wantValues) readDuals(*elastic_, answer);
-    }
-    apply(simplex_, difference, false, firstStage);
-  }
-
- private:
-  // Turns the solver's problem into the subproblem, or back into the first one.
-  void apply(ClpSimplex& simplex, const LinearDifference& difference, bool on,
-             const double* firstStage) const {
-    if (&simplex == &simplex_) {
-      double* cost = simplex.objective();
-      for (const auto& [column, value] : difference.cost)
-        cost[column] = first_.sense * (on ? value : first_.cost[column]);
-    }
-    double *lower = simplex.rowLower(), *upper = simplex.rowUpper();
-    for (const auto& [row, value] : difference.rhs) {
-      const double side = on ? value : first_.rhs[row];
-      if (first_.rowType[row] != 'L') lower[row] = side;
-      if (first_.rowType[row] != 'G') upper[row] = side;
-    }
-    for (const LinearDifference::Coefficient& one : difference.coefficients)
-      simplex.modifyCoefficient(one.row, one.column, on ? one.value : one.firstValue, true);
-    if (!firstStage) return;
-    const auto setFirstStage = [&](const double* columnsLower, const double* columnsUpper,
-                                   const double* rowsLower, const double* rowsUpper) {
-      std::copy_n(columnsLower, subproblems_.firstStageColumns_, simplex.columnLower());
-      std::copy_n(columnsUpper, subproblems_.firstStageColumns_, simplex.columnUpper());
-      std::copy_n(rowsLower, subproblems_.firstStageRows_, lower);
-      std::copy_n(rowsUpper, subproblems_.firstStageRows_, upper);
-    };
-    // The first stage's own rows have only fixed columns, so they lose their limits.
-    if (on)
-      setFirstStage(firstStage, firstStage, noLimit_[0].data(), noLimit_[1].data());
-    else
-      setFirstStage(limits_[0].data(), limits_[1].data(), limits_[2].data(), limits_[3].data());
-  }
-
-  void takeSlope(const ClpSimplex& simplex, Answer& answer) const {
-    const double* costs = simplex.dualColumnSolution();
-    answer.slope.assign(costs, costs + subproblems_.firstStageColumns_);
-  }
-
-  void readDuals(const ClpSimplex& simplex, Answer& answer) const {
-    const double *duals = simplex.dualRowSolution(), *costs = simplex.dualColumnSolution();
-    answer.dual.assign(duals, duals + first_.rows);
-    answer.reducedCost.assign(costs, costs + first_.columns);
-    for (std::vector<double>* duals : {&answer.dual, &answer.reducedCost})
-      for (double& dual : *duals) dual = dual == 0 ? 0 : first_.sense * dual;
-  }
-
-  // Phase 1: no costs but a penalty of 1 for each unit by which a row is violated. If none is, the subproblem
-  // was unbounded.
-  void solvePhaseOne(const LinearDifference& difference, const double* firstStage, Answer& answer) {
-    if (!elastic_) {
-      elastic_ = std::make_unique<ClpSimplex>();
-      elastic_->passInMessageHandler(&log_);
-      ModelData data = first_;
-      data.sense = 1;
-      std::fill(data.cost.begin(), data.cost.end(), 0.0);
-      for (int row = 0; row < data.rows; ++row)
-        for (const double sign : {1.0, -1.0}) {
-          if (data.rowType[row] == (sign > 0 ? 'L' : 'G')) continue;
-          data.cost.push_back(1);
-          data.lower.push_back(0);
-          data.upper.push_back(NB_INFINITY);
-          data.matrix.row.push_back(row);
-          data.matrix.value.push_back(sign);
-          data.matrix.start.push_back(static_cast<int>(data.matrix.row.size()));
-          ++data.columns;
-        }
-      fillSimplex(subproblems_.model_, data, *elastic_);
-    }
-    apply(*elastic_, difference, true, firstStage);
-    const bool isKnown = resolve(*elastic_);
-    answer.value = elastic_->objectiveValue();
-    constexpr double tolerance = 1e-7;
-    if (!isKnown)
-      answer.outcome = Outcome::Failed;
-    else
-      answer.outcome = answer.value > tolerance ? Outcome::Infeasible : Outcome::Unbounded;
-    takeSlope(*elastic_, answer);
-    apply(*elastic_, difference, false, firstStage);
-  }
-
-  const Subproblems& subproblems_;
-  const ModelData& first_;
-  CoinLog log_;
-  ClpSimplex simplex_;
-  std::unique_ptr<ClpSimplex> elastic_;
-  // The first stage's own limits: those of its columns, then of its rows; and what its rows have while it is
-  // fixed.
-  std::vector<double> limits_[4], noLimit_[2];
+struct Subproblems::Component {
+  using Place = ComponentSolver::Place;
+  std::vector<int> rows, columns;  // of the subproblem
+  ModelData data;                  // of the first subproblem
+  std::vector<Place> couplings;    // coefficients of first-stage columns
+  std::vector<Place> changing;     // coefficients of its own columns that differ from node to node
+  // The first subproblem's right-hand sides, costs, and these coefficients.
+  std::vector<double> numbers;
+  std::vector<int> random;           // places of those numbers that differ
+  std::vector<double> randomValues;  // node after node
 };
 
-std::unique_ptr<Subproblems> Subproblems::create(NBmodel& model, const ScenarioLayout& layout, int level) {
+std::unique_ptr<Subproblems> Subproblems::create(NBmodel& model, const ScenarioLayout& layout) {
   try {
-    return std::unique_ptr<Subproblems>(new Subproblems(model, layout, level));
+    return std::unique_ptr<Subproblems>(new Subproblems(model, layout));
   } catch (const NotLinear&) {
     return nullptr;
   }
 }
 
-Subproblems::Subproblems(NBmodel& model, const ScenarioLayout& layout, int level)
-    : model_(model), layout_(layout), level_(level) {
-  ownLayout_.tree = layout.tree.subtree(level, 0);
-  ownLayout_.columns = layout.columns.on(ownLayout_.tree);
-  ownLayout_.rows = layout.rows.on(ownLayout_.tree);
-  firstStageColumns_ = ownLayout_.columns.membersAt(0);
-  firstStageRows_ = ownLayout_.rows.membersAt(0);
-  first_ = std::make_unique<ModelData>(writeSubproblem(model, ownLayout_));
-
-  differences_.resize(layout.tree.nodes(level));
+Subproblems::Subproblems(NBmodel& model, const ScenarioLayout& layout) : model_(model), layout_(layout) {
+  const ScenarioTree own = layout.tree.subtree(1, 0);
+  ownColumns_ = layout.columns.on(own);
+  ownRows_ = layout.rows.on(own);
+  const ModelData first = writeSubproblem(model, {own, ownColumns_, ownRows_});
+  std::vector<std::vector<LinearEntry>> differences(count());
   const int threads = std::max(intParameter(model, Parameter::Threads), 1);
   inParallel(count() - 1, threads, [&](int number, int) {
-    const ScenarioLayout own{layout.tree.subtree(level, number + 1), ownLayout_.columns, ownLayout_.rows};
-    differences_[number + 1] = compareLinear(*first_, writeSubproblem(model, own));
+    const ScenarioLayout other{layout.tree.subtree(1, number + 1), ownColumns_, ownRows_};
+    differences[number + 1] = compareLinear(first, writeSubproblem(model, other));
   });
-
-  groups_.resize(std::min(count(), MOST_GROUPS));
-  blocks_ = findSubproblemBlocks(*first_, firstStageColumns_, firstStageRows_, differences_);
-  if (blocks_) {
-    blockBases_ = std::make_unique<BlockBases>(blocks_->blocks.size());
-    blockSolvers_.resize(groups_.size());
+  std::vector<LinearEntry> random;  // what differs anywhere, with the first subproblem's numbers
+  for (const std::vector<LinearEntry>& difference : differences) {
+    std::vector<LinearEntry> all;
+    std::ranges::set_union(random, difference, std::back_inserter(all), std::less<>());
+    random = std::move(all);
   }
-  resetBases();
-  layOutComponents();
-}
-
-void Subproblems::resetBases() {
-  const size_t size = blocks_ ? blocks_->blocks.size() : static_cast<size_t>(first_->columns) + first_->rows;
-  bases_.clear();
-  for (int group = 0; group < groups(); ++group)
-    bases_.emplace_back(size * (firstOf(group + 1) - firstOf(group)), UNKNOWN_BASIS);
-}
-
-void Subproblems::chooseMethod() {
-  constexpr int many = 100;
-  if (!blocks_ || std::ranges::max(blockBases_->counts()) < many) return;
-  blockSolvers_.clear();
-  blockBases_.reset();
-  blocks_.reset();
-  resetBases();
-}
-
-void Subproblems::layOutComponents() {
-  componentOfRow_.assign(first_->rows, 0);
-  componentOfColumn_.assign(first_->columns, 0);
-  const int blocks = blocks_ ? static_cast<int>(blocks_->blocks.size()) : 1;
-  const int count = enabled(FastPath::SeparableComponents) ? std::min(blocks, MOST_COMPONENTS) : 1;
-  for (int block = 0; blocks_ && block < blocks; ++block) {
-    const int component = static_cast<int>(static_cast<long long>(block) * count / blocks);
-    for (const int row : blocks_->blocks[block].rows) componentOfRow_[row] = component;
-    for (const int column : blocks_->blocks[block].columns) componentOfColumn_[column] = component;
+  for (LinearEntry& entry : random) entry.value = numberAt(first, entry);
+  const std::vector<Component*> owners = findComponents(first, random);
+  for (int node = 0; node < count(); ++node) {
+    auto next = differences[node].begin();
+    for (size_t k = 0; k < random.size(); ++k) {
+      const auto& [row, column, firstValue] = random[k];
+      const bool differs = next != differences[node].end() && !(random[k] < *next);
+      const double value = differs ? (next++)->value : firstValue;
+      if (owners[k])
+        owners[k]->randomValues.push_back(value);
+      else
+        (column < 0 ? firstStage_.constant : firstStage_.cost[column]) +=
+            probability(node) * (value - firstValue);
+    }
   }
-  std::fill_n(componentOfRow_.begin(), firstStageRows_, -1);
-  std::fill_n(componentOfColumn_.begin(), firstStageColumns_, -1);
 
-  std::vector<std::vector<int>> columns(count + 1);
-  const SparseMatrix& matrix = first_->matrix;
-  for (int j = 0; j < firstStageColumns_; ++j) {
-    columns[count].push_back(j);
-    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
-      if (const int component = componentOfRow_[matrix.row[k]]; component >= 0)
-        columns[component].push_back(j);
-  }
-  for (const LinearDifference& difference : differences_)
-    for (const LinearDifference::Coefficient& one : difference.coefficients)
-      if (one.column < firstStageColumns_ && componentOfRow_[one.row] >= 0)
-        columns[componentOfRow_[one.row]].push_back(one.column);
-  for (std::vector<int>& own : columns) {
-    sortUnique(own);
-    components_.column.push_back(-1);
-    components_.column.insert(components_.column.end(), own.begin(), own.end());
-    components_.start.push_back(static_cast<int>(components_.column.size()));
-  }
-  for (int j = 0; j < firstStageColumns_; ++j)
-    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
-      slotOfEntry_.push_back(slotOf(matrix.row[k], j));
+  parts_ = std::clamp(static_cast<int>(components_.size()), 1, MOST_PARTS);
+  clusters_ = std::clamp(FEWEST_TASKS / parts_, 1, count());
+  solvers_.resize(components_.size() * clusters_);
 }
 
-// -1 for rows of the first stage.
-int Subproblems::slotOf(int row, int column) const {
-  const int component = componentOfRow_[row];
-  if (component < 0) return -1;
-  const auto begin = components_.column.begin();
-  return static_cast<int>(std::lower_bound(begin + components_.start[component],
-                                           begin + components_.start[component + 1], column) -
-                          begin);
-}
-
-// Splits a solved subproblem's value and slopes into separable components, by its values and duals.
-void Subproblems::splitIntoComponents(const LinearDifference& difference, Answer& answer) const {
-  const ModelData& first = *first_;
-  std::vector<double>& components = answer.components;
-  components.assign(components_.column.size(), 0);
-  const int own = components_.start[components_.count() - 1];  // the first stage's own cost
-  const auto addCost = [&](int column, double cost) {
-    const int component = componentOfColumn_[column];
-    components[component < 0 ? own : components_.start[component]] +=
-        first.sense * cost * answer.primal[column];
-    if (component < 0) components[own + 1 + column] += first.sense * cost;
+// Tells for each random number whose it is; null = an expected one of the first stage.
+std::vector<Subproblems::Component*> Subproblems::findComponents(const ModelData& first,
+                                                                 const std::vector<LinearEntry>& random) {
+  const SparseMatrix& matrix = first.matrix;
+  const int firstColumns = ownColumns_.membersAt(0), firstRows = ownRows_.membersAt(0);
+  Groups groups(first.rows + first.columns);
+  for (int j = firstColumns; j < first.columns; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) groups.join(matrix.row[k], first.rows + j);
+  for (const LinearEntry& entry : random)
+    if (entry.row >= 0 && entry.column >= firstColumns) groups.join(entry.row, first.rows + entry.column);
+  std::vector<int> numberOf(first.rows + first.columns, -1);
+  const auto componentOf = [&](int member) -> Component& {
+    int& number = numberOf[groups.find(member)];
+    if (number < 0) {
+      number = static_cast<int>(components_.size());
+      components_.emplace_back();
+    }
+    return components_[number];
   };
-  for (int j = 0; j < first.columns; ++j) addCost(j, first.cost[j]);
-  for (const auto& [column, cost] : difference.cost) addCost(column, cost - first.cost[column]);
-  components[own] += first.sense * (first.constant + difference.constant);
-  for (size_t k = 0; k < slotOfEntry_.size(); ++k)
-    if (slotOfEntry_[k] >= 0)
-      components[slotOfEntry_[k]] -= first.sense * first.matrix.value[k] * answer.dual[first.matrix.row[k]];
-  for (const LinearDifference::Coefficient& one : difference.coefficients)
-    if (one.column < firstStageColumns_ && componentOfRow_[one.row] >= 0)
-      components[slotOf(one.row, one.column)] -=
-          first.sense * (one.value - one.firstValue) * answer.dual[one.row];
-}
 
-void Subproblems::weighComponents(const double* weights, Answer& answer) const {
-  for (int i = firstStageRows_; i < first_->rows; ++i) answer.dual[i] *= weights[componentOfRow_[i]];
-  for (int j = firstStageColumns_; j < first_->columns; ++j)
-    answer.reducedCost[j] *= weights[componentOfColumn_[j]];
+  std::vector<int> stageRows(firstRows), stageColumns(firstColumns), rowPlace(first.rows, -1),
+      columnPlace(first.columns);
+  std::iota(stageRows.begin(), stageRows.end(), 0);
+  std::iota(stageColumns.begin(), stageColumns.end(), 0);
+  firstStage_ = partOf(first, stageRows, stageColumns, rowPlace);
+  firstStage_.constant = first.constant;
+  for (int i = firstRows; i < first.rows; ++i) componentOf(i).rows.push_back(i);
+  for (int j = firstColumns; j < first.columns; ++j) {
+    std::vector<int>& columns = componentOf(first.rows + j).columns;
+    columnPlace[j] = static_cast<int>(columns.size());
+    columns.push_back(j);
+  }
+  for (Component& component : components_) {
+    component.data = partOf(first, component.rows, component.columns, rowPlace);
+    component.numbers = component.data.rhs;
+    component.numbers.insert(component.numbers.end(), component.data.cost.begin(), component.data.cost.end());
+  }
+
+  for (int j = 0; j < firstColumns; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+      const int row = matrix.row[k];
+      if (row < firstRows || std::binary_search(random.begin(), random.end(), LinearEntry{row, j, 0}))
+        continue;
+      componentOf(row).couplings.push_back({rowPlace[row], j});
+      componentOf(row).numbers.push_back(matrix.value[k]);
+    }
+  std::vector<Component*> owners;
+  for (const auto& [row, column, value] : random) {
+    owners.push_back(nullptr);
+    if (row < 0 && column < firstColumns) continue;
+    Component& component = componentOf(row < 0 ? first.rows + column : row);
+    owners.back() = &component;
+    if (column < 0) {
+      component.random.push_back(rowPlace[row]);
+    } else if (row < 0) {
+      component.random.push_back(component.data.rows + columnPlace[column]);
+    } else {
+      component.random.push_back(static_cast<int>(component.numbers.size()));
+      component.numbers.push_back(value);
+      if (column < firstColumns)
+        component.couplings.push_back({rowPlace[row], column});
+      else
+        component.changing.push_back({rowPlace[row], columnPlace[column]});
+    }
+  }
+  return owners;
 }
 
 Subproblems::~Subproblems() = default;
 
-void Subproblems::add(const std::vector<double>& values, const Copies& from, const Copies& to, int node,
-                      double factor, std::vector<double>& all) const {
-  const int scenario = layout_.tree.firstScenario(level_, node);
-  for (int i = 0; i < from.members(); ++i) {
-    const int level = from.level(i);
-    if (level < level_) continue;
-    const int begin = layout_.tree.nodeOf(scenario, level);
-    for (int k = 0; k < ownLayout_.tree.nodes(level); ++k)
-      all[to.at(i, begin + k)] += factor * values[from.at(i, k)];
-  }
+void Subproblems::solveComponent(int number, int node, const std::vector<double>& firstStage,
+                                 std::unique_ptr<ComponentSolver>& solver, Answer& answer) {
+  const Component& component = components_[number];
+  std::vector<double> numbers = component.numbers;
+  const double* value = component.randomValues.data() + node * component.random.size();
+  for (const int place : component.random) numbers[place] = *value++;
+  double* const rhs = numbers.data();
+  const double *const cost = rhs + component.rows.size(), *const coupling = cost + component.columns.size();
+  for (size_t k = 0; k < component.couplings.size(); ++k)
+    rhs[component.couplings[k].row] -= coupling[k] * firstStage[component.couplings[k].column];
+
+  const size_t size = bases_[number].size() / count();
+  const std::span<unsigned char> basis = std::span(bases_[number]).subspan(node * size, size);
+  answer.component = number;
+  answer.node = node;
+  if (!solver) solver = std::make_unique<ComponentSolver>(model_, component.data, component.changing);
+  solver->solve(rhs, cost, coupling + component.couplings.size(), basis, answer);
+  answer.slope.clear();
+  for (size_t k = 0; k < component.couplings.size(); ++k)
+    answer.slope.push_back(
+        {component.couplings[k].column, -coupling[k] * answer.dual[component.couplings[k].row]});
 }
 
-std::vector<double> Subproblems::columnsOf(const Answer& answer) const {
-  std::vector<double> columns(ownLayout_.columns.members());
-  for (int j = 0; j < ownLayout_.columns.members(); ++j)
-    columns[j] = answer.primal[ownLayout_.columns.at(j, 0)];
-  return columns;
-}
-
-void Subproblems::addPrimal(const Answer& answer, int node, std::vector<double>& all) const {
-  add(answer.primal, ownLayout_.columns, layout_.columns, node, 1, all);
-}
-void Subproblems::addDuals(const Answer& answer, int node, double weight, std::vector<double>& duals,
-                           std::vector<double>& reducedCosts) const {
-  add(answer.dual, ownLayout_.rows, layout_.rows, node, weight * probability(node), duals);
-  add(answer.reducedCost, ownLayout_.columns, layout_.columns, node, weight * probability(node),
-      reducedCosts);
-}
-
-std::span<unsigned char> Subproblems::keptBasis(int group, int node) {
-  std::vector<unsigned char>& bases = bases_[group];
-  const int first = firstOf(group);
-  const size_t size = bases.size() / (firstOf(group + 1) - first);
-  return std::span(bases).subspan((node - first) * size, size);
-}
-
-bool Subproblems::solveInBlocks(int group, int node, const double* firstStage, bool wantValues,
-                                Answer& answer) {
-  std::unique_ptr<BlockSolver>& solver = blockSolvers_[group];
-  if (!solver) solver = std::make_unique<BlockSolver>(model_, *first_, *blocks_, *blockBases_);
-  if (!solver->solve(firstStage, differences_[node], keptBasis(group, node))) return false;
-  answer.outcome = Outcome::Solved;
-  answer.value = solver->value() + first_->sense * (first_->constant + differences_[node].constant);
-  answer.slope.assign(solver->reducedCost().begin(), solver->reducedCost().begin() + firstStageColumns_);
-  if (!wantValues) return true;
-  answer.primal = solver->primal();
-  answer.dual = solver->dual();
-  answer.reducedCost = solver->reducedCost();
-  for (std::vector<double>* duals : {&answer.dual, &answer.reducedCost})
-    for (double& dual : *duals) dual = dual == 0 ? 0 : first_->sense * dual;
-  return true;
-}
-
-void Subproblems::solveGroup(int group, const double* firstStage, bool wantValues, int stride,
-                             const std::function<bool()>& shallStop,
-                             const std::function<void(int, int, Answer&)>& take) {
-  const bool inBlocks = firstStage && blocks_;
-  Answer answer;
-  for (int node = firstOf(group); node < firstOf(group + 1) && !shallStop(); ++node) {
-    if (node % stride != 0) continue;
-    if (!inBlocks || !solveInBlocks(group, node, firstStage, wantValues, answer)) {
-      if (!groups_[group]) groups_[group] = std::make_unique<Group>(*this);
-      groups_[group]->solve(node, firstStage, wantValues,
-                            blocks_ ? std::span<unsigned char>() : keptBasis(group, node), answer);
+int Subproblems::solve(const std::vector<double>& firstStage, int stride, RunWatch* watch,
+                       const std::function<void(int, const Answer&)>& take) {
+  if (bases_.empty()) {  // the first node's are a warm start for all others
+    Answer answer;
+    for (const Component& component : components_) {
+      const size_t size = component.rows.size() + component.columns.size();
+      std::vector<unsigned char>& bases = bases_.emplace_back(size * count(), ComponentSolver::UNKNOWN_BASIS);
+      const int number = static_cast<int>(bases_.size()) - 1;
+      solveComponent(number, 0, firstStage, solvers_[number * clusters_], answer);
+      for (int node = 1; node < count(); ++node)
+        std::copy_n(bases.begin(), size, bases.begin() + node * size);
     }
-    if (firstStage && wantValues && answer.outcome == Outcome::Solved)
-      splitIntoComponents(differences_[node], answer);
-    take(group, node, answer);
   }
-  if (inBlocks && blockSolvers_[group]) blockSolvers_[group]->freeSimplex();
-}
-
-int Subproblems::solve(const double* firstStage, bool wantValues, int stride, RunWatch* watch,
-                       const std::function<void(int, int, Answer&)>& take) {
-  const bool inBlocks = firstStage && blocks_;
-  constexpr double little = 1e5;  // is done before another thread wakes up
-  const bool alone = inBlocks && (1.0 * first_->columns + first_->rows) * count() / stride < little;
-  const int threads = alone ? 1 : std::max(intParameter(model_, Parameter::Threads), 1);
+  const int threads = std::max(intParameter(model_, Parameter::Threads), 1);
   std::atomic<bool> stopped = false;
-  const auto solveGroups = [&](int first, int end) {
-    inParallel(end - first, threads, [&](int number, int thread) {
-      const auto shallStop = [&] {  // callbacks stay on the caller's thread
-        if (watch && thread == 0 && watch->shallStop()) stopped = true;
-        return stopped.load();
-      };
-      solveGroup(first + number, firstStage, wantValues, stride, shallStop, take);
-    });
-    if (inBlocks) shareBases(first, end);
-  };
-  // The first group is solved alone, so that its optimal bases give the others a warm start.
-  const int ahead = (inBlocks ? basesAreNew_ : warmStartBasis_.empty()) ? 1 : 0;
-  basesAreNew_ = false;
-  solveGroups(0, ahead);
-  if (!inBlocks && groups_[0]) warmStartBasis_ = groups_[0]->basis();
-  solveGroups(ahead, groups());
+  inParallel(tasks(), threads, [&](int task, int thread) {
+    const auto firstOf = [](int share, int shares, size_t all) {
+      return static_cast<int>(all * share / shares);
+    };
+    const int part = task / clusters_, cluster = task % clusters_;
+    Answer answer;
+    for (int number = firstOf(part, parts_, components_.size());
+         number < firstOf(part + 1, parts_, components_.size()); ++number) {
+      if (watch && thread == 0 && watch->shallStop())
+        stopped = true;  // calls back on the caller's thread only
+      std::unique_ptr<ComponentSolver>& solver = solvers_[number * clusters_ + cluster];
+      for (int node = firstOf(cluster, clusters_, count()); node < firstOf(cluster + 1, clusters_, count());
+           ++node) {
+        if (node % stride != 0) continue;
+        if (stopped) return;
+        solveComponent(number, node, firstStage, solver, answer);
+        take(task, answer);
+      }
+      if (solver) solver->freeSimplex();
+    }
+  });
   return watch ? watch->reason() : int{NB_OK};
 }
 
-// In the order of the groups, so that the result doesn't depend on the threads.
-void Subproblems::shareBases(int first, int end) {
-  const std::vector<int> known = blockBases_->counts();
-  for (int group = first; group < end; ++group)
-    if (blockSolvers_[group]) blockSolvers_[group]->handOver(known, *blockBases_, bases_[group]);
-  basesAreNew_ |= blockBases_->counts() != known;
+void Subproblems::takePrimal(const Answer& answer, std::vector<double>& primal) const {
+  const std::vector<int>& columns = components_[answer.component].columns;
+  for (size_t j = 0; j < columns.size(); ++j)
+    primal[layout_.columns.ofSubtree(ownColumns_, columns[j], answer.node)] = answer.primal[j];
+}
+
+void Subproblems::addDuals(const Answer& answer, double weight, std::vector<double>& duals,
+                           std::vector<double>& reducedCosts) const {
+  const Component& component = components_[answer.component];
+  for (size_t i = 0; i < component.rows.size(); ++i)
+    duals[layout_.rows.ofSubtree(ownRows_, component.rows[i], answer.node)] += weight * answer.dual[i];
+  for (size_t j = 0; j < component.columns.size(); ++j)
+    reducedCosts[layout_.columns.ofSubtree(ownColumns_, component.columns[j], answer.node)] +=
+        weight * answer.reducedCost[j];
 }
 
 }  // namespace karst::nimba
