@@ -4,7 +4,6 @@
 #include <memory>
 #include <vector>
 
-#include "links/nimba/rows/code_reader.h"
 #include "links/nimba/runs/run_watch.h"
 #include "links/nimba/stochastic/component_solver.h"
 #include "links/nimba/stochastic/deterministic_equivalent.h"
