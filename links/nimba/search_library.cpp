@@ -16,8 +16,6 @@ extern "C" NB_API const karst::nimba::SearchLibrary KARST_SEARCH_LIBRARY;
 const karst::nimba::SearchLibrary KARST_SEARCH_LIBRARY = {
     .searchTree = karst::nimba::searchTree,
     .searchSubproblem = karst::nimba::searchSubproblem,
-    .solveNonlinearInteger = karst::nimba::solveNonlinearInteger,
-    .solveWithFixedIntegers = karst::nimba::solveWithFixedIntegers,
     .branchAndPrice = karst::nimba::branchAndPrice,
     .lagrangianBound = karst::nimba::lagrangianBound,
     .runInterior = karst::nimba::runInterior,

@@ -2,7 +2,6 @@
 
 #include "links/nimba/branch_price/price_search.h"
 #include "links/nimba/conic/cone_program.h"
-#include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/integer/tree_search.h"
 #include "links/nimba/nonlinear/interior_point.h"
 
@@ -14,8 +13,6 @@ namespace karst::nimba {
 struct SearchLibrary {
   decltype(&nimba::searchTree) searchTree;
   decltype(&nimba::searchSubproblem) searchSubproblem;
-  decltype(&nimba::solveNonlinearInteger) solveNonlinearInteger;
-  decltype(&nimba::solveWithFixedIntegers) solveWithFixedIntegers;
   decltype(&nimba::branchAndPrice) branchAndPrice;
   decltype(&nimba::lagrangianBound) lagrangianBound;
   decltype(&nimba::runInterior) runInterior;

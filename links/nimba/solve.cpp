@@ -19,6 +19,7 @@
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/integer_enumeration.h"
 #include "links/nimba/integer/k_best.h"
+#include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/integer/search_turns.h"
 #include "links/nimba/integer/tabu_search.h"
 #include "links/nimba/linear/linear.h"
@@ -27,7 +28,6 @@
 #include "links/nimba/relations/duals.h"
 #include "links/nimba/rows/comparisons.h"
 #include "links/nimba/runs/memory.h"
-#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -112,7 +112,7 @@ int searchNonlinearIntegers(NBmodel& model, RunWatch& watch) {
   }
   const std::vector<double> start = model.data.start;
   if (!known.primal.empty()) model.data.start = known.primal;
-  const int result = searchLibrary().solveNonlinearInteger(model, watch, model.solution);
+  const int result = solveNonlinearInteger(model, watch, model.solution);
   model.data.start = start;
   return result;
 }

@@ -234,6 +234,27 @@ TEST(Integer, StartPointsAndHurdles) {
   expectSolution(model, NB_STATUS_INFEASIBLE, 0, {});
 }
 
+TEST(Integer, ANonlinearSearchThatIsStoppedHasItsStartPoint) {
+  const Env env;
+  Model model(env);
+  Expr value = 0.0, used = 0.0;
+  for (int j = 0; j < 12; ++j) {
+    const Expr x = model.column(0, 20, 'I'), y = model.column(0, 5);
+    value = value + x * y / (x + 3. + j);
+    used = used + x * pow(y, 1.5);
+    model.start.insert(model.start.end(), {1, 1});
+  }
+  model.maximise(value);
+  model.row(used, 'L', 40);
+  ASSERT_EQ(model.load(), 0);
+  constexpr int nonlinearIterationLimit = 2513;
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, nonlinearIterationLimit, 1), 0);
+  int status = 0;
+  EXPECT_EQ(NBsolveMIP(model.handle, &status), NB_ERR_ITERATION_LIMIT);
+  EXPECT_EQ(status, NB_STATUS_FEASIBLE);
+  EXPECT_GT(model.objectiveValue(), 1);
+}
+
 TEST(Integer, InfeasibleAndUnbounded) {
   const Env env;
   Model none(env);

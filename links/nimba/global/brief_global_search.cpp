@@ -5,10 +5,10 @@
 
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/incumbent.h"
+#include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/nonlinear.h"
-#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -59,7 +59,7 @@ bool searchGloballyBriefly(NBmodel& model, double seconds, RunWatch& watch, Solu
   if (isBetter(model.data, found, known, 1e-7)) {
     if (isMissing(found, known)) return false;
     known = std::move(found);
-    if (!isProven && searchLibrary().solveWithFixedIntegers(model, watch, known) == NB_OK)
+    if (!isProven && solveWithFixedIntegers(model, watch, known) == NB_OK)
       known.status = NB_STATUS_LOCAL_OPTIMAL;
   } else if (isProven) {
     known.status = status;

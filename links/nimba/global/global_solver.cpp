@@ -8,13 +8,13 @@
 #include "links/nimba/global/local_search_heuristic.h"
 #include "links/nimba/global/spatial_search.h"
 #include "links/nimba/integer/integer_enumeration.h"
+#include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"
-#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -25,7 +25,7 @@ void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
   // Where the optimum is a kink, the local solver may go on for long without a gain.
   RunWatch watch(model, whole, 1 + 0.2 * whole.workUsed());
   Solution settled = solution;
-  if (searchLibrary().solveWithFixedIntegers(model, watch, settled) != NB_OK) return;
+  if (solveWithFixedIntegers(model, watch, settled) != NB_OK) return;
   const double loss = model.data.sense * (settled.objective - solution.objective),
                room = realParameter(model, Parameter::GlobalOptimality) * std::abs(solution.objective);
   if (loss <= std::max(room, 1e-7)) solution = std::move(settled);
@@ -94,7 +94,7 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution, double pa
   // For convex models, and integer ones small enough for enumeration, the other solvers prove the global
   // optimum, even if columns are unbounded.
   if (isConvex(model) || (solution.integer && canEnumerateIntegers(model))) {
-    const int code = solution.integer ? searchLibrary().solveNonlinearInteger(model, watch, solution)
+    const int code = solution.integer ? solveNonlinearInteger(model, watch, solution)
                                       : solveLocally(model, data, 1, watch, solution);
     if (solution.status != NB_STATUS_OPTIMAL)
       solution.bound = -model.data.sense * NB_INFINITY;

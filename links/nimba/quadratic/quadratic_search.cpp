@@ -13,7 +13,6 @@
 #include "links/nimba/quadratic/active_set.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/integer_rows.h"
-#include "links/nimba/runs/node_limit.h"
 #include "links/nimba/runs/parallel.h"
 
 namespace karst::nimba {

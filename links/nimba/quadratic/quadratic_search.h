@@ -3,16 +3,9 @@
 #include <optional>
 
 #include "links/nimba/incumbent.h"
+#include "links/nimba/runs/node_limit.h"
 
 namespace karst::nimba {
-
-// How branch and bound ended, beside what it offered to the incumbent.
-struct TreeEnd {
-  bool finished = false;  // no open node is left
-  bool unbounded = false;
-  double bound = 0;  // no solution is better
-  int nodes = 0, iterations = 0, errorRow = -2;
-};
 
 // The sum of the objective's terms at a point, by their absolute values.
 double sizeOf(const ModelData& data, const Solution& point);

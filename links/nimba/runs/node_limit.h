@@ -63,4 +63,13 @@ class NodeLimit {
   double pruned_ = NB_INFINITY;
 };
 
+// How branch and bound ended, beside what it offered to the incumbent.
+struct TreeEnd {
+  bool finished = false;   // no open node is left
+  bool unbounded = false;  // the relaxation is
+  int error = NB_OK;       // that ended it
+  double bound = 0;        // no solution is better
+  int nodes = 0, iterations = 0;
+};
+
 }  // namespace karst::nimba
