@@ -22,6 +22,18 @@ double displayed(const ModelData& data, int column, double value) {
   return value;
 }
 
+// The change that each row needs to be satisfied, and their sum.
+double missingChanges(const ModelData& data, const std::vector<double>& rows, std::vector<double>& changes) {
+  double sum = 0;
+  changes.assign(data.rows, 0);
+  for (int i = 0; i < data.rows; ++i) {
+    const double slack = data.rhs[i] - rows[i];
+    if (data.rowType[i] == 'E' || (data.rowType[i] == 'L') == (slack < 0)) changes[i] = slack;
+    sum += std::abs(changes[i]);
+  }
+  return sum;
+}
+
 }  // namespace
 
 std::vector<double> asDisplayed(const ModelData& data, std::vector<double> values) {
@@ -130,6 +142,44 @@ bool describePoint(NBmodel& model, const ModelData& data, Solution& solution) {
     solution.reducedCost.clear();
   }
   return defined;
+}
+
+void moveIntoRows(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution) {
+  constexpr double notable = 1e-6, smallest = 1e-9;  // gains from violations
+  constexpr double left = 0.1;  // where rows only touch their limits, a step doesn't satisfy them
+  Solution moved = solution;
+  std::vector<double>& x = moved.primal;
+  std::vector<double> rows(data.rows), changes, slopes(data.columns),
+      jacobian(evaluation.jacobianPlaces().size());
+  if (!evaluation.rows(x.data(), rows.data())) return;
+  const double missing = missingChanges(data, rows, changes);
+  if (missing == 0 || !evaluation.objectiveGradient(x.data(), slopes.data()) ||
+      !evaluation.jacobian(x.data(), jacobian.data()))
+    return;
+  struct Move {
+    int column = -1;
+    double length = 0, cost = NB_INFINITY;
+  };
+  std::vector<Move> moves(data.rows);
+  for (size_t k = 0; k < jacobian.size(); ++k) {
+    const auto [row, column] = evaluation.jacobianPlaces()[k];
+    if (changes[row] == 0 || jacobian[k] == 0 || data.columnType[column] != 'C') continue;
+    const double length = changes[row] / jacobian[k], cost = slopes[column] * length;
+    if (cost < moves[row].cost) moves[row] = {column, length, cost};
+  }
+  double expected = 0;
+  for (const Move& move : moves)
+    if (move.column >= 0) {
+      expected += move.cost;
+      x[move.column] =
+          std::clamp(x[move.column] + move.length, data.lower[move.column], data.upper[move.column]);
+    }
+  if (!evaluation.rows(x.data(), rows.data()) || missingChanges(data, rows, changes) > left * missing ||
+      !describeValues(data, evaluation, moved))
+    return;
+  const double loss = data.sense * (moved.objective - solution.objective);
+  const bool isJump = loss > 2 * expected;
+  if (!isJump && loss > smallest + notable * std::abs(solution.objective)) solution = std::move(moved);
 }
 
 }  // namespace karst::nimba

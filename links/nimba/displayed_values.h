@@ -34,4 +34,9 @@ bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Soluti
 void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
                     const std::vector<double>& multipliers, Solution& solution);
 
+// At huge values, and in small units, a violation within the tolerance may improve the objective notably.
+// Then a Newton step moves the point to where the rows hold, each by the column that does it at the least
+// cost.
+void moveIntoRows(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution);
+
 }  // namespace karst::nimba

@@ -114,8 +114,9 @@ bool Incumbent::evaluate(std::vector<double> values, Solution& point) {
     return false;
   roundIntegers(data, values);
   point.primal = std::move(values);
-  return describe(point) && isFeasible(point) && keepsSets(data, point.primal) &&
-         !isExcluded(model_, point.primal);
+  if (!describe(point)) return false;
+  if (use_ == Use::GlobalSearch && evaluation_) moveIntoRows(data, *evaluation_, point);
+  return isFeasible(point) && keepsSets(data, point.primal) && !isExcluded(model_, point.primal);
 }
 
 bool Incumbent::offer(std::vector<double> values) {

@@ -79,7 +79,8 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
        "@GIN(K); @GIN(L); @GIN(N); @BIN(U); @BIN(V); @BIN(W);",
        "3612.875"},
       // a bound where a fee would end
-      {"MAX = 2*X + Y + @IF(Y #LE# 2, 0.5*Y, 3*Y - 5) - 5*@IF(Y #LE# 10, 1, 0); X + Y = 10; X <= 10; Y <= 10;",
+      {"MAX = 2*X + Y + @IF(Y #LE# 2, 0.5*Y, 3*Y - 5) - 5*@IF(Y #LE# 10, 1, 0); X + Y = 10; X <= 10; Y <= "
+       "10;",
        "30.000"},
       // beside nonlinear terms
       {"MIN = (X - 9)^2 + 5*@IF(X #GE# 9, 1, 0); X <= 20;", "0.000"},
@@ -253,6 +254,13 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
       {"MIN = (3*X + 3*Y + Z)^2/5 + 3*X^2; 3*X = 100; Z <= 1E12; @FREE(Y);", "best=3333.333"},
       {"MIN = 2/(X + 0.1); X <= 1E9;", "best=0.000"},
       {"MIN = (3*X + 3*Y + Z)^2/5 + (X - 2000)^2; 1E6*X <= 1E9; Z <= 1E12; @FREE(Y);", "best=1000000.000"},
+      // or gains from a violation
+      {"MAX = (P - 4)*D + (Q - 5)*E; D = 400*@EXP(0 - P/10); E = 400*@EXP(0 - Q/6.25);", "found=1399.635"},
+      // large units
+      {"MIN = T/1E6; T = 2E5*@SQRT((X - 2E4)^2 + (Y - 6E3)^2) + 6E5*@SQRT((X - 1E3)^2 + (Y - 4E3)^2); "
+       "@FREE(T); "
+       "X <= 2E4; Y <= 2E4;",
+       "best=3820.995"},
       {"MAX = X; X - Y*X = 1; Y <= 1;", "no end"},
       {"MAX = X + N; X = Y^2; @GIN(N);", "no end"},
       {"MAX = @LOG(X);", "no end"},

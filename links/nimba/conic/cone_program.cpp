@@ -30,7 +30,6 @@ constexpr double WANTED = 1e-10;         // relative errors at which little is l
 constexpr double GOOD = 1e-6;            // those that an optimal point may have,
 constexpr double USABLE = 1e-4;          // and a feasible one
 constexpr double PROOF = 1e-8;           // of a proof that there is no solution
-constexpr double LEFT_OF_DUALS = 1e-3;   // of such a proof: residual of all columns, relative to the duals
 
 // The program with columns, rows and objective scaled to bring its numbers close to 1. The rows of one cone
 // have one factor, except where each row is a cone of its own. Large right-hand sides are divided by `unit`,
@@ -190,7 +189,8 @@ class InteriorMethod {
       keepPoint(dual);
     }
     if (bestError_ < WANTED) return ++finishing_ > FINISHING_STEPS;
-    if (dualValue_ < 0 && columnSize(dualSum_) * cost < PROOF * -dualValue_ && dualsCancelOut()) {
+    // The duals prove it for all points up to some size, in the scaled program and in the given one.
+    if (std::max(largest(dualSum_), columnSize(dualSum_) * cost) < PROOF * -dualValue_) {
       result_.outcome = ConeOutcome::Infeasible;
       return true;
     }
@@ -200,15 +200,6 @@ class InteriorMethod {
       return true;
     }
     return false;
-  }
-
-  // With large right-hand sides any duals look like a proof, so the columns' sums must also be small relative
-  // to the duals.
-  bool dualsCancelOut() const {
-    double left = 0, size = 0;
-    for (const double sum : dualSum_) left += std::abs(sum);
-    for (const double dual : state_.duals) size += std::abs(dual);
-    return left <= LEFT_OF_DUALS * size;
   }
 
   void keepPoint(double bound) {

@@ -86,9 +86,11 @@ bool hasNoCurvature(const ModelData& data, const std::vector<double>& direction)
 template <class Move>
 bool keepsImproving(NBmodel& model, const ModelData& data, Solution point, int steps, Move move) {
   constexpr double feasible = 1e-6, steady = 0.9;
+  ProblemEvaluation evaluation(model, data);
   const auto holds = [&] {
-    point.dual.clear();
-    return describePoint(model, data, point) && point.relativeInfeasibility <= feasible;
+    if (!describeValues(data, evaluation, point) || !(point.relativeInfeasibility <= feasible)) return false;
+    moveIntoRows(data, evaluation, point);
+    return true;
   };
   if (!holds()) return false;
   double least = 0;
