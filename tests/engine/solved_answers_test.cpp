@@ -261,6 +261,12 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
        "@FREE(T); "
        "X <= 2E4; Y <= 2E4;",
        "best=3820.995"},
+      {"MIN = 1E7/X; X <= 5E7;", "best=0.200"},
+      {"MIN = 1.5E5/X + 2E-4*X; X <= 6E4;", "best=10.954"},
+      {"MAX = 20*@LOG(1 + X/7.5E6) + 15*@LOG(1 + Y/1E6); X + 0.5*Y <= 6E7;", "best=93.880"},
+      {"MIN = (A + 2000*B - 300)^2 + (A + 2004*B - 900)^2 + (A + 2008*B - 3200)^2; @BND(-1E11, A, 1E11); "
+       "@BND(-1E4, B, 1E4);",
+       "best=481666.667"},
       {"MAX = X; X - Y*X = 1; Y <= 1;", "no end"},
       {"MAX = X + N; X = Y^2; @GIN(N);", "no end"},
       {"MAX = @LOG(X);", "no end"},

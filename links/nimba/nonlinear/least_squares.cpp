@@ -51,10 +51,6 @@ std::vector<double> leastSquares(const ModelData& data, std::vector<double> poin
   if (errorOf(reader.readFunction(data.code.at(code))) || !reader.linear.empty() ||
       function.columns.size() > mostColumns || !readResiduals(function, data.sense, residuals))
     return {};
-  for (const int j : function.columns)
-    if (!isInfinite(data.lower[j]) || !isInfinite(data.upper[j]) || data.columnType[j] != 'C' ||
-        data.matrix.start[j] < data.matrix.start[j + 1])
-      return {};
 
   const int rows = residuals.count, columns = static_cast<int>(function.columns.size()), one = 1;
   const int length = std::max(rows, columns);

@@ -190,6 +190,7 @@ class LocalSearch {
     const int stopped = watch_.reason();
     if (effort_ == Effort::Full &&
         (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL)) {
+      goOnWhereItEnded();
       solveWithActiveSet(model_, problem_, evaluation_, watch_, best_);
       if (best_.status == NB_STATUS_OPTIMAL && !attainsBound() && canImprove(problem_, evaluation_, best_))
         best_.status = NB_STATUS_LOCAL_OPTIMAL;
@@ -225,10 +226,27 @@ class LocalSearch {
     }
   }
 
-  // Linear least squares are solved directly.
+  // The solver's tolerance is for slopes near 1. In large units they are far smaller, and it ends too early.
+  void goOnWhereItEnded() {
+    constexpr int mostRounds = 5;
+    constexpr double stricter = 1e-3;
+    for (int round = 0; round < mostRounds && !attainsBound() && !shallStop(); ++round) {
+      if (!canImprove(problem_, evaluation_, best_)) return;
+      tolerance_ *= stricter;
+      Solution next = searchFrom(problem_, best_.primal);
+      next.bestStart = best_.bestStart;
+      if (!isBetter(data_, next, best_)) return;
+      best_ = std::move(next);
+    }
+  }
+
+  // Linear least squares are solved directly, unless a row or limit is in the way.
   bool solveLeastSquares() {
-    best_.primal = leastSquares(data_, startingPoint(tightened_));
-    if (best_.primal.empty() || !describeValues(data_, evaluation_, best_)) return false;
+    Solution found{{.solved = true}};
+    found.primal = leastSquares(data_, startingPoint(tightened_));
+    if (found.primal.empty() || !describeValues(data_, evaluation_, found) || found.infeasibility > 0)
+      return false;
+    best_ = std::move(found);
     best_.status = NB_STATUS_OPTIMAL;
     best_.bestStart = 0;
     return true;
@@ -426,7 +444,7 @@ class LocalSearch {
   ModelData tightened_;
   const bool convex_, isBounded_;
   const int limit_;
-  const double tolerance_;
+  double tolerance_;
   double objectiveBound_ = 0;
   BarrierUpdate barrierUpdate_ = BarrierUpdate::Adaptive;
   int most_;  // iterations of one run, unless the caller has a limit
