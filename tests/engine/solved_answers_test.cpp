@@ -84,6 +84,10 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
        "30.000"},
       // beside nonlinear terms
       {"MIN = (X - 9)^2 + 5*@IF(X #GE# 9, 1, 0); X <= 20;", "0.000"},
+      {"MIN = (A + B + 1E-4*A^1.5 + 1E-4*B^1.5 + 0.1*L)/1E4 + 1000*@IF(A #GT# 0, 1, 0) + 1000*@IF(B #GT# 0, "
+       "1, 0); "
+       "A = 8E6 + L; L + B >= 9E6;",
+       "3490.928"},
       {"MIN = @FLOOR(X/3) + (X - 9)^2; X <= 20;", "2.000"},
       {"MIN = 5*@IF(X #NE# 3, 1, 0) + (X - 3.5)^2; X <= 9;", "0.250"},
       {"MIN = 50*@IF(X + Y #GE# 9, 0, 1) + X^2 + Y^2; X <= 20; Y <= 20;", "40.500"},

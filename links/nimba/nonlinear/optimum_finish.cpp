@@ -58,6 +58,15 @@ void moveToTangentPoint(NBmodel& model, Solution& solution) {
     if (step == 0 && length < notable) return;
   }
   if (!describeValues(data, evaluation, moved) || !(moved.infeasibility <= solution.infeasibility)) return;
+  // On the other side of a jump the point would be another solution.
+  constexpr double rounding = 1e-6;
+  double expected = 0;
+  std::vector<double> gradient(data.columns);
+  if (!evaluation.objectiveGradient(solution.primal.data(), gradient.data())) return;
+  for (int j = 0; j < data.columns; ++j) expected += std::abs(gradient[j] * (x[j] - solution.primal[j]));
+  if (std::abs(moved.objective - solution.objective) >
+      2 * expected + rounding * std::max(1.0, std::abs(solution.objective)))
+    return;
   solution.primal = std::move(moved.primal);
   solution.slack = std::move(moved.slack);
   solution.objective = moved.objective;
