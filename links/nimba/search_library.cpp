@@ -17,7 +17,6 @@ const karst::nimba::SearchLibrary KARST_SEARCH_LIBRARY = {
     .searchTree = karst::nimba::searchTree,
     .searchSubproblem = karst::nimba::searchSubproblem,
     .branchAndPrice = karst::nimba::branchAndPrice,
-    .lagrangianBound = karst::nimba::lagrangianBound,
     .runInterior = karst::nimba::runInterior,
     .solveConeProgram = karst::nimba::solveConeProgram,
     .quadraticIsConvex = karst::nimba::quadraticIsConvex,

@@ -14,7 +14,6 @@ struct SearchLibrary {
   decltype(&nimba::searchTree) searchTree;
   decltype(&nimba::searchSubproblem) searchSubproblem;
   decltype(&nimba::branchAndPrice) branchAndPrice;
-  decltype(&nimba::lagrangianBound) lagrangianBound;
   decltype(&nimba::runInterior) runInterior;
   decltype(&nimba::solveConeProgram) solveConeProgram;
   decltype(&nimba::quadraticIsConvex) quadraticIsConvex;

@@ -393,9 +393,8 @@ int searchBlocks(NBmodel& model, int wanted) {
     model.solution = {};
     return NB_OK;
   }
-  const std::vector<std::vector<int>> ways = candidatePartitions(model, found);
-  if (found.blocks > 0) model.data.blocks = std::move(found);
-  const int result = solveByBlocks(model, ways, watch, model.solution);
+  if (found.blocks > 0) model.data.blocks = found;
+  const int result = solveMip(model, watch, model.solution, found.rows);
   reportEnd(model, watch);
   return result;
 }

@@ -1,7 +1,4 @@
-#include <algorithm>
 
-#include "links/nimba/branch_price/block_finder.h"
-#include "links/nimba/branch_price/block_split.h"
 #include "tests/nimba/lp_model.h"
 
 namespace {
@@ -56,37 +53,6 @@ End
   load("Minimize\n x\nSubject To\n all: x + y + z >= 1\nEnd\n");
   int wanted = 2;
   EXPECT_NE(0, NBdisplayBlockStructure(model_, &wanted, nullptr, nullptr, nullptr, nullptr));
-}
-
-// Generalised assignment: the blocks are the agents, linked by the jobs, which neither the names of the rows
-// nor their lengths show.
-TEST_F(Orderings, OneWayToDivideKeepsEachAgentApart) {
-  constexpr int agents = 3, jobs = 8;
-  std::string rows;
-  const auto add = [&](const char* name, int number, int terms, auto column, const char* end) {
-    rows += name + ("(" + std::to_string(number)) + "):";
-    for (int k = 1; k <= terms; ++k) rows += " + " + column(k);
-    rows += end;
-  };
-  const auto does = [](int agent, int job) {
-    return "x" + std::to_string(agent) + "_" + std::to_string(job);
-  };
-  for (int j = 1; j <= jobs; ++j)
-    add(
-        "DONE", j, agents, [&](int a) { return does(a, j); }, " = 1\n");
-  for (int a = 1; a <= agents; ++a)
-    add(
-        "FITS", a, jobs, [&](int j) { return does(a, j); }, " <= 4\n");
-  load(("Minimize\n x1_1\nSubject To\n" + rows + "End\n").c_str());
-  for (const int method : {1, 2, 4}) {
-    SCOPED_TRACE(method);
-    ASSERT_EQ(0, NBsetModelIntParameter(model_, 8016, method));
-    const auto ways = karst::nimba::candidatePartitions(*model_, karst::nimba::findBlocks(*model_, agents));
-    EXPECT_TRUE(std::ranges::any_of(ways, [&](const std::vector<int>& way) {
-      const karst::nimba::BlockSplit split = karst::nimba::splitByRows(model_->data, way);
-      return split.blocks.size() == agents && split.linkingRows.size() == jobs;
-    }));
-  }
 }
 
 TEST_F(Orderings, DualModelHasTheSameOptimum) {

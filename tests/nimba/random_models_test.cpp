@@ -14,8 +14,8 @@
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;
-using karst::nimba::ModelData, karst::nimba::PriceSearchResult, karst::nimba::RunWatch,
-    karst::nimba::searchLibrary, karst::nimba::Solution, karst::nimba::solveLinear, karst::nimba::splitByRows;
+using karst::nimba::ModelData, karst::nimba::RunWatch, karst::nimba::searchLibrary, karst::nimba::Solution,
+    karst::nimba::solveLinear, karst::nimba::splitByRows, karst::nimba::TreeResult;
 
 namespace {
 
@@ -521,10 +521,10 @@ std::optional<Answer> solveByPrices(Model& model, const std::vector<int>& blockO
   std::vector<unsigned char> basis;
   EXPECT_EQ(solveLinear(*model.handle, data, NB_METHOD_FREE, watch, relaxed, basis), 0);
   if (relaxed.status != NB_STATUS_OPTIMAL) return {};
-  const PriceSearchResult result = searchLibrary().branchAndPrice(
-      *model.handle, data, splitByRows(data, blockOfRow), relaxed, NB_INFINITY, watch);
-  EXPECT_NE(result.end, PriceSearchResult::End::Stopped);
-  if (result.end == PriceSearchResult::End::Failed) return {};
+  const TreeResult result = searchLibrary().branchAndPrice(*model.handle, data, splitByRows(data, blockOfRow),
+                                                           relaxed, -NB_INFINITY, NB_INFINITY, watch);
+  EXPECT_EQ(watch.reason(), 0);
+  if (!result.finished) return {};
   if (result.best.empty()) return Answer{NB_STATUS_INFEASIBLE};
   return Answer{NB_STATUS_OPTIMAL,
                 std::inner_product(data.cost.begin(), data.cost.end(), result.best.begin(), data.constant)};

@@ -42,16 +42,13 @@ Lists transposed(const Lists& rows, int columns) {
 
 namespace {
 
-enum class EdgeOrder { ShortFirst, LongFirst };
-
-// Joins the nodes of each edge as long as no group grows beyond `most`, and packs the groups into the wanted
-// number of blocks, numbered from 1.
-std::vector<int> packedBlocks(const Lists& edges, int nodes, int blocks, int most, EdgeOrder edgeOrder) {
+// Joins the nodes of each edge, short ones first, as long as no group grows beyond `most`, and packs the
+// groups into the wanted number of blocks, numbered from 1.
+std::vector<int> packedBlocks(const Lists& edges, int nodes, int blocks, int most) {
   std::vector<int> order(edges.size());
   std::iota(order.begin(), order.end(), 0);
   std::stable_sort(order.begin(), order.end(),
                    [&](int a, int b) { return edges[a].size() < edges[b].size(); });
-  if (edgeOrder == EdgeOrder::LongFirst) std::reverse(order.begin(), order.end());
   Groups groups(nodes);
   std::vector<int> roots;
   for (int edge : order) {
@@ -98,13 +95,11 @@ std::vector<int> sharedBlocks(const Lists& lists, const std::vector<int>& blockO
 }
 
 // Hypergraph partitioning: few edges shall link the blocks, and the blocks be of similar size.
-std::vector<int> partition(const Lists& edges, int nodes, int blocks,
-                           EdgeOrder order = EdgeOrder::ShortFirst) {
+std::vector<int> partition(const Lists& edges, int nodes, int blocks) {
   std::vector<int> best;
   double bestScore = INFINITY;
   for (double slack : {1.0, 1.2, 1.5, 2.0, 3.0, double(blocks)}) {
-    std::vector<int> found =
-        packedBlocks(edges, nodes, blocks, int(std::ceil(slack * nodes / blocks)), order);
+    std::vector<int> found = packedBlocks(edges, nodes, blocks, int(std::ceil(slack * nodes / blocks)));
     std::vector<int> edgeBlocks = sharedBlocks(edges, found), sizes(blocks + 1);
     for (int block : found) ++sizes[block];
     double links = std::count(edgeBlocks.begin(), edgeBlocks.end(), 0);
@@ -131,24 +126,6 @@ std::vector<int> blocksFromNames(const ModelData& data, int& blocks) {
   }
   blocks = int(numbers.size());
   return blockOf;
-}
-
-// Rows of one family, CAP(P1) and CAP(P2), link what all others hold together; once for each family.
-std::vector<std::vector<int>> linkedByFamilies(const ModelData& data) {
-  constexpr size_t mostFamilies = 20;
-  std::map<std::string, int> families;
-  std::vector<int> familyOf(data.rows);
-  for (int i = 0; i < data.rows; ++i) {
-    const std::string name = rowName(data, i);
-    familyOf[i] = families.emplace(name.substr(0, name.find('(')), int(families.size())).first->second;
-  }
-  std::vector<std::vector<int>> partitions;
-  if (families.size() < 2 || families.size() > mostFamilies) return partitions;
-  for (int family = 0; family < int(families.size()); ++family) {
-    std::vector<int>& blockOf = partitions.emplace_back(data.rows);
-    for (int i = 0; i < data.rows; ++i) blockOf[i] = familyOf[i] != family;
-  }
-  return partitions;
 }
 
 }  // namespace
@@ -179,21 +156,6 @@ BlockStructure findBlocks(const NBmodel& model, int wanted) {
   bool linksOnly = std::all_of(found.rows.begin(), found.rows.end(), [](int block) { return block == 0; });
   found.blocks = linksOnly ? 0 : blocks + 1;
   return found;
-}
-
-std::vector<std::vector<int>> candidatePartitions(const NBmodel& model, const BlockStructure& found) {
-  std::vector<std::vector<int>> partitions{found.rows};
-  if (found.type == ROW_NAMES) {
-    for (std::vector<int>& partition : linkedByFamilies(model.data))
-      partitions.push_back(std::move(partition));
-  } else if (found.type == LINKING_ROWS || found.type == LINKING_COLUMNS) {
-    const Lists rows = columnsOfRows(model);
-    for (const EdgeOrder order : {EdgeOrder::LongFirst, EdgeOrder::ShortFirst}) {
-      const std::vector<int> columns = partition(rows, model.data.columns, found.blocks - 1, order);
-      if (!columns.empty()) partitions.push_back(sharedBlocks(rows, columns));
-    }
-  }
-  return partitions;
 }
 
 }  // namespace karst::nimba

@@ -19,8 +19,4 @@ Lists transposed(const Lists& rows, int columns);
 // links the others. Finds at least two blocks, or none: then the result has 0 blocks.
 BlockStructure findBlocks(const NBmodel& model, int wanted);
 
-// Candidate partitions, as the block of each row: that structure and others like it. Which of them helps is
-// known only from their bounds.
-std::vector<std::vector<int>> candidatePartitions(const NBmodel& model, const BlockStructure& found);
-
 }  // namespace karst::nimba

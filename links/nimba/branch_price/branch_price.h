@@ -4,15 +4,13 @@
 
 namespace karst::nimba {
 
-// Column generation (Dantzig-Wolfe decomposition) within branch and bound: solves a linear problem with
-// integer columns, block by block where that helps, into `solution`. Each of `partitions` gives the block of
-// every row, 0 for those that link the blocks; the one that bounds the problem most tightly is taken. Gives 0
-// or the code of what stopped it; the incumbent is kept then.
-int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& partitions, RunWatch& watch,
-                  Solution& solution);
-
-// Solves a linear problem with integer columns, in one piece unless it is a generalised assignment problem:
-// there column generation, with each capacity row as a block, is mostly faster, and is tried first.
-int solveMip(NBmodel& model, RunWatch& watch, Solution& solution);
+// Solves a linear problem with integer columns into `solution`. Gives 0 or the code of what stopped it; the
+// incumbent is kept then.
+//
+// `blockOfRow` gives the block of every row, 0 for those that link the blocks. Then column generation
+// (Dantzig-Wolfe decomposition) within branch and bound comes first, and the search in one piece goes on
+// where that takes long or doesn't help. The same is tried for a moment for generalised assignment problems,
+// with each capacity row as a block.
+int solveMip(NBmodel& model, RunWatch& watch, Solution& solution, const std::vector<int>& blockOfRow = {});
 
 }  // namespace karst::nimba

@@ -10,7 +10,6 @@
 #include "links/nimba/branch_price/restricted_master.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
-#include "links/nimba/integer/tree_search.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/bounds_from_rows.h"
@@ -138,22 +137,24 @@ class PriceSearch {
         master_(model, data, split, cost_, initialPenalty()),
         linear_(data.rows, true) {}
 
-  PriceSearchResult run() {
-    open({data_.lower, data_.upper, -NB_INFINITY});
-    while (!open_.empty() && !stopped_ && !failed_) {
+  TreeResult run(double leastBound) {
+    Node root{data_.lower, data_.upper, -NB_INFINITY};
+    if (tightenNode(root)) {
+      isStopped_ = leastBound > -NB_INFINITY && !isBoundAbove(leastBound, root);
+      open(std::move(root));
+    }
+    while (!open_.empty() && !isStopped_) {
       Node node = takeNext();
       if (limit_.prunes(node.bound, cutoff_)) continue;
       current_ = node.bound;
       processNode(std::move(node));
       updateProgress();
-      if (watch_.shallStop()) stopped_ = true;
+      if (watch_.shallStop()) isStopped_ = true;
     }
-    PriceSearchResult result;
-    result.end = failed_    ? PriceSearchResult::End::Failed
-                 : stopped_ ? PriceSearchResult::End::Stopped
-                            : PriceSearchResult::End::Finished;
+    TreeResult result;
+    result.finished = !isStopped_;
     result.best = std::move(best_);
-    const double bound = stopped_ || failed_ ? std::min(current_, lowestOpen()) : cutoff_;
+    const double bound = isStopped_ ? std::min(current_, lowestOpen()) : cutoff_;
     result.bound = asStated(std::min({bound, cutoff_, limit_.leastPruned()}));
     result.nodes = nodes_;
     result.simplexIterations = static_cast<int>(std::min<long>(master_.iterations(), INT_MAX));
@@ -176,6 +177,12 @@ class PriceSearch {
     for (const double cost : cost_) penalty = std::max(penalty, std::abs(cost));
     for (const double row : bestDuals_) penalty = std::max(penalty, std::abs(row));
     return 2 * penalty;
+  }
+
+  // By the Lagrangian bound at the duals of the LP relaxation.
+  bool isBoundAbove(double value, const Node& root) {
+    return pricing_.solve(bestDuals_, root.lower, root.upper) &&
+           (pricing_.infeasible() || pricing_.bound() > value);
   }
 
   void open(Node node) { open_.emplace(node.bound, std::move(node)); }
@@ -214,12 +221,8 @@ class PriceSearch {
     if (!tightenNode(node)) return;
     const Outcome outcome = solveNode(node);
     current_ = node.bound;
-    if (outcome == Outcome::Stopped) {
-      stopped_ = watch_.reason() != NB_OK;
-      failed_ = !stopped_;
-      return;
-    }
-    if (outcome == Outcome::Pruned) return;
+    isStopped_ = outcome == Outcome::Stopped;
+    if (outcome != Outcome::Solved) return;
     const std::vector<double> values = master_.values();
     const int column = branchingColumn(values);
     if (column < 0) {
@@ -257,8 +260,8 @@ class PriceSearch {
     Solution found;
     found.primal = values;
     // The master problem may have a solution where the problem itself has none.
-    failed_ = !solveForFreeColumns(model_, fixIntegers(data_, values), found.primal);
-    if (failed_) return;
+    isStopped_ = !solveForFreeColumns(model_, fixIntegers(data_, values), found.primal);
+    if (isStopped_) return;
     completeLinearSolution(data_, found);
     const double value = data_.sense * (found.objective - data_.constant);
     if (value >= cutoff_) return;
@@ -368,27 +371,14 @@ class PriceSearch {
   std::multimap<double, Node>::iterator diving_ = open_.end();
   double current_ = -NB_INFINITY;  // bound of the node at hand
   int nodes_ = 0;
-  bool stopped_ = false, failed_ = false;
+  bool isStopped_ = false;  // or the blocks don't help
 };
 
 }  // namespace
 
-double lagrangianBound(NBmodel& model, const ModelData& data, const BlockSplit& split,
-                       const Solution& relaxed, RunWatch& watch) {
-  const std::vector<double> cost = minimisedCost(data);
-  // Tightens the bounds by the rows first: a block may be unbounded without the linking rows, though the
-  // model isn't.
-  ModelData tightened = data;
-  if (!tightenBounds(tightened, std::vector<bool>(data.rows, true))) return NB_INFINITY;
-  BlockPricing pricing(model, data, split, cost, watch);
-  if (!pricing.solve(linkingDualsOf(relaxed, data, split), tightened.lower, tightened.upper))
-    return -NB_INFINITY;
-  return pricing.infeasible() ? NB_INFINITY : pricing.bound();
-}
-
-PriceSearchResult branchAndPrice(NBmodel& model, const ModelData& data, const BlockSplit& split,
-                                 const Solution& relaxed, double cutoff, RunWatch& watch) {
-  return PriceSearch(model, data, split, relaxed, cutoff, watch).run();
+TreeResult branchAndPrice(NBmodel& model, const ModelData& data, const BlockSplit& split,
+                          const Solution& relaxed, double leastBound, double cutoff, RunWatch& watch) {
+  return PriceSearch(model, data, split, relaxed, cutoff, watch).run(leastBound);
 }
 
 }  // namespace karst::nimba

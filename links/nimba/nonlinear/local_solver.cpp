@@ -289,7 +289,7 @@ class LocalSearch {
     const int parts = std::min(starts - 1, PARTS_OF_THREAD * threads);
     bool goOn = true;
     runSideBySide(
-        model_, watch_, SharedState::NonlinearAlgebra, parts, threads, Order::Numbers,
+        model_, watch_, SharedState::NonlinearAlgebra, parts, threads,
         [&](int part, Solution& found) {
           best_ = {};
           iterations_ = tried_ = 0;

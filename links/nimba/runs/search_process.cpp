@@ -357,7 +357,7 @@ class SearchProcess {
         work_ = question.take<double>();
         takeProgress(question);
         if (location != NB_AT_SOLVE && callbackStops(model_, location)) watch_.stop(NB_ERR_INTERRUPTED);
-        return reply(int{watch_.isOver() || work_ > mostWork});
+        return reply(int{watch_.isOver()});
       }
       case Message::Found: {
         const double objective = question.take<double>();
@@ -473,7 +473,7 @@ int runSearchProcess(NBmodel& model, RunWatch& watch, SharedState state, Solutio
   return lock ? search() : watch.reason();
 }
 
-void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count, int atOnce, Order order,
+void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count, int atOnce,
                    const std::function<int(int, Solution&)>& search,
                    const std::function<bool(int, int, Solution&)>& take) {
   struct Running {
@@ -486,7 +486,7 @@ void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count
   std::vector<Running*> running;
   std::vector<pollfd> sockets;
   int next = 0;
-  double leastWork = NB_INFINITY, workOfAll = 0;
+  double workOfAll = 0;
   for (;;) {
     while (next < count && static_cast<int>(running.size()) < atOnce && !watch.isOver()) {
       Running& one = searches.emplace_back(model, watch, next);
@@ -502,9 +502,7 @@ void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count
       ++next;
     }
     const bool isLast = running.empty() && (next == count || watch.isOver());
-    if (order == Order::LeastWork && isLast)
-      searches.sort([](const Running& a, const Running& b) { return a.process.work() < b.process.work(); });
-    while (!searches.empty() && searches.front().process.hasEnded() && (order == Order::Numbers || isLast)) {
+    while (!searches.empty() && searches.front().process.hasEnded()) {
       Running& one = searches.front();
       if (!one.process.isLost()) workOfAll += one.process.work();
       if (!take(one.number, one.process.code(), one.solution)) return countWork(workOfAll / atOnce);
@@ -520,11 +518,7 @@ void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count
       using Place = SearchProcess::Place;
       Running& one = *running[i];
       one.process.place = i == 0 ? Place::First : Place::Behind;
-      one.process.mostWork = leastWork;
       sockets[i].revents != 0 ? one.process.listen() : one.process.checkSilence();
-      const bool isDecided =
-          one.process.hasEnded() && one.process.code() == NB_OK && one.solution.status != NB_STATUS_UNKNOWN;
-      if (order == Order::LeastWork && isDecided) leastWork = std::min(leastWork, one.process.work());
     }
     std::erase_if(running, [](const Running* one) { return one->process.hasEnded(); });
   }

@@ -28,17 +28,11 @@ namespace karst::nimba {
 int runSearchProcess(NBmodel& model, RunWatch& watch, SharedState state, Solution& solution,
                      const std::function<int()>& search);
 
-// Which result comes first.
-enum class Order {
-  Numbers,
-  LeastWork,  // of concurrent solvers: the others end once they have done more than the fastest
-};
-
 // Runs `search` for the numbers from 0 to `count` - 1, each in a child process as above and at most `atOnce`
 // of them side by side. `take` gets number, result and solution of each, on the calling thread and in the
 // same order in every run; when it gives false, the others end too. Only here searches have child processes
 // of their own: a search process may call it as well.
-void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count, int atOnce, Order order,
+void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count, int atOnce,
                    const std::function<int(int, Solution&)>& search,
                    const std::function<bool(int, int, Solution&)>& take);
 
