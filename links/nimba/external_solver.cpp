@@ -2,7 +2,7 @@
 
 #include <dlfcn.h>
 
-#include <algorithm>
+#include <memory>
 
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/forms/discrete_form.h"
@@ -16,108 +16,68 @@ namespace karst::nimba {
 
 class OutsideLibrary {
  public:
-  explicit OutsideLibrary(const std::string& path)
-      : path_(path), handle_(path.empty() ? nullptr : dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL)) {
-    if (handle_) solve_ = reinterpret_cast<Solve>(dlsym(handle_, "karstSolve"));
-    if (path.empty() || solve_) return;
-    const char* const reason = dlerror();
-    if (reason) fault_ = reason;
+  explicit OutsideLibrary(std::string from) : path(std::move(from)) {
+    if (path.empty()) return;
+    handle_.reset(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL));
+    if (handle_) solve = reinterpret_cast<decltype(solve)>(dlsym(handle_.get(), "karstSolve"));
+    if (solve) return;
+    if (const char* const reason = dlerror()) fault = reason;
   }
-  ~OutsideLibrary() {
-    if (handle_) dlclose(handle_);
-  }
-  OutsideLibrary(const OutsideLibrary&) = delete;
 
-  const std::string& path() const { return path_; }
-  bool canSolve() const { return solve_ != nullptr; }
-  const std::string& fault() const { return fault_; }
-  int solve(const KarstProblem& problem, KarstSolution& solution) const {
-    return solve_(&problem, &solution);
-  }
+  std::string path, fault;
+  decltype(&karstSolve) solve = nullptr;
 
  private:
-  using Solve = decltype(&karstSolve);
-
-  std::string path_, fault_;
-  void* handle_;
-  Solve solve_ = nullptr;
+  std::unique_ptr<void, int (*)(void*)> handle_{nullptr, dlclose};
 };
 
 namespace {
 
-// The problem as the library sees it; `data` has to stay.
-class OutsideProblem {
- public:
-  OutsideProblem(const NBmodel& model, const ModelData& data, RunWatch& watch) : types_(data.columnType) {
-    for (const QuadraticTerm& term : data.quadratic) {
-      rows_.push_back(term.row);
-      columns1_.push_back(term.column1);
-      columns2_.push_back(term.column2);
-      coefficients_.push_back(term.column1 == term.column2 ? term.coefficient / 2 : term.coefficient);
-    }
-    view_.solver = intParameter(model, Parameter::ExternalSolver);
-    view_.rows = data.rows;
-    view_.columns = data.columns;
-    view_.sense = data.sense;
-    view_.constant = data.constant;
-    view_.cost = data.cost.data();
-    view_.lower = data.lower.data();
-    view_.upper = data.upper.data();
-    view_.columnType = types_.data();
-    view_.rhs = data.rhs.data();
-    view_.rowType = data.rowType.data();
-    view_.start = data.matrix.start.data();
-    view_.row = data.matrix.row.data();
-    view_.coefficient = data.matrix.value.data();
-    view_.quadraticTerms = static_cast<int>(rows_.size());
-    view_.quadraticRow = rows_.data();
-    view_.quadraticColumn1 = columns1_.data();
-    view_.quadraticColumn2 = columns2_.data();
-    view_.quadraticCoefficient = coefficients_.data();
-    view_.relativeGap = realParameter(model, Parameter::OutsideRelativeGap);
-    view_.seconds = watch.secondsLeft();
-    view_.shallStop = [](const KarstProblem* problem) {
-      return int{static_cast<RunWatch*>(problem->host)->shallStop()};
-    };
-    view_.host = &watch;
-  }
-  OutsideProblem(const OutsideProblem&) = delete;
-
-  void leaveIntegersAside() { std::fill(types_.begin(), types_.end(), 'C'); }
-  const KarstProblem& view() const { return view_; }
-
- private:
-  std::vector<char> types_;
-  std::vector<int> rows_, columns1_, columns2_;
-  std::vector<double> coefficients_;
-  KarstProblem view_{};
-};
-
-int statusOf(int answer) {
-  switch (answer) {
-    case KARST_OPTIMAL:
-      return NB_STATUS_OPTIMAL;
-    case KARST_FEASIBLE:
-      return NB_STATUS_FEASIBLE;
-    case KARST_INFEASIBLE:
-      return NB_STATUS_INFEASIBLE;
-    case KARST_UNBOUNDED:
-      return NB_STATUS_UNBOUNDED;
-    case KARST_INFEASIBLE_OR_UNBOUNDED:
-      return NB_STATUS_INFEASIBLE_OR_UNBOUNDED;
-    default:
-      return NB_STATUS_UNKNOWN;
-  }
-}
-
 int runLibrary(const OutsideLibrary& library, NBmodel& model, const ModelData& data, RunWatch& watch,
                Solution& solution) {
-  OutsideProblem problem(model, data, watch);
-  if (!solution.integer) problem.leaveIntegersAside();
+  const std::vector<char> types = solution.integer ? data.columnType : std::vector<char>(data.columns, 'C');
+  std::vector<int> rows, columns1, columns2;
+  std::vector<double> coefficients;
+  for (const QuadraticTerm& term : data.quadratic) {
+    rows.push_back(term.row);
+    columns1.push_back(term.column1);
+    columns2.push_back(term.column2);
+    coefficients.push_back(term.column1 == term.column2 ? term.coefficient / 2 : term.coefficient);
+  }
+  const KarstProblem problem{
+      .solver = intParameter(model, Parameter::ExternalSolver),
+      .rows = data.rows,
+      .columns = data.columns,
+      .sense = data.sense,
+      .constant = data.constant,
+      .cost = data.cost.data(),
+      .lower = data.lower.data(),
+      .upper = data.upper.data(),
+      .columnType = types.data(),
+      .rhs = data.rhs.data(),
+      .rowType = data.rowType.data(),
+      .start = data.matrix.start.data(),
+      .row = data.matrix.row.data(),
+      .coefficient = data.matrix.value.data(),
+      .quadraticTerms = static_cast<int>(rows.size()),
+      .quadraticRow = rows.data(),
+      .quadraticColumn1 = columns1.data(),
+      .quadraticColumn2 = columns2.data(),
+      .quadraticCoefficient = coefficients.data(),
+      .relativeGap = realParameter(model, Parameter::OutsideRelativeGap),
+      .seconds = watch.secondsLeft(),
+      .shallStop =
+          [](const KarstProblem* one) { return int{static_cast<RunWatch*>(one->host)->shallStop()}; },
+      .host = &watch,
+  };
   std::vector<double> values(data.columns), duals(data.rows), reducedCosts(data.columns);
   KarstSolution answer{KARST_NO_ANSWER, values.data(), 0, 0, duals.data(), reducedCosts.data()};
-  if (library.solve(problem.view(), answer) != 0) return NB_ERR_SOLVER;
-  const int status = statusOf(answer.status);
+  if (library.solve(&problem, &answer) != 0) return NB_ERR_SOLVER;
+
+  constexpr int statuses[] = {NB_STATUS_UNKNOWN,    NB_STATUS_OPTIMAL,   NB_STATUS_FEASIBLE,
+                              NB_STATUS_INFEASIBLE, NB_STATUS_UNBOUNDED, NB_STATUS_INFEASIBLE_OR_UNBOUNDED};
+  const bool isKnown = answer.status >= KARST_OPTIMAL && answer.status <= KARST_INFEASIBLE_OR_UNBOUNDED;
+  const int status = isKnown ? statuses[answer.status] : int{NB_STATUS_UNKNOWN};
   if (status == NB_STATUS_OPTIMAL || status == NB_STATUS_FEASIBLE) {
     Incumbent best(model);
     if (!best.offer(values)) return NB_ERR_SOLVER;
@@ -144,7 +104,7 @@ int solveExternally(NBmodel& model, bool discrete, RunWatch& watch, Solution& so
   solution = {{.solved = true, .integer = discrete}};
   const auto& libraries = model.env->outsideSolvers;
   const auto found = libraries.find(intParameter(model, Parameter::ExternalSolver));
-  if (found == libraries.end() || !found->second->canSolve()) return NB_ERR_XSOLVER;
+  if (found == libraries.end() || !found->second->solve) return NB_ERR_XSOLVER;
   ModelData written;
   if (const int code = discrete ? writeOutDecisions(model, written) : NB_OK) return code;
   const ModelData& data = discrete ? written : model.data;
@@ -154,7 +114,7 @@ int solveExternally(NBmodel& model, bool discrete, RunWatch& watch, Solution& so
 
 std::string outsideSolverFault(const NBenv& env) {
   for (const auto& [number, library] : env.outsideSolvers)
-    if (!library->fault().empty()) return library->fault();
+    if (!library->fault.empty()) return library->fault;
   return {};
 }
 
@@ -168,8 +128,8 @@ int NBsetXSolverLibrary(NBenv* env, int solver, const char* path) {
   if (!env || !path) return NB_ERR_ARGUMENT;
   return guardedCall([&]() -> int {
     std::shared_ptr<const OutsideLibrary>& held = env->outsideSolvers[solver];
-    if (!held || !held->canSolve() || held->path() != path) held = std::make_shared<OutsideLibrary>(path);
-    return held->canSolve() ? NB_OK : NB_ERR_XSOLVER;
+    if (!held || !held->solve || held->path != path) held = std::make_shared<OutsideLibrary>(path);
+    return held->solve ? NB_OK : NB_ERR_XSOLVER;
   });
 }
 
