@@ -185,69 +185,22 @@ double FunctionEvaluator::value(const RowFunction& function, const double* colum
   return std::isfinite(total.value()) ? total.value() : std::nan("");
 }
 
-// By how much a function changes when its arguments move by their errors.
-double FunctionEvaluator::changeNear(const ExpressionNode& node, std::span<const Argument> arguments) {
-  double change = 0;
-  input_.resize(arguments.size());
-  for (size_t k = 0; k < arguments.size(); ++k) input_[k] = values_[arguments[k].node];
-  const double value = node.function->value(input_.data(), node.arguments).value;
-  for (size_t k = 0; k < arguments.size(); ++k) {
-    const double exact = input_[k], error = errors_[arguments[k].node];
-    double largest = 0;
-    for (const double moved : {exact - error, exact + error}) {
-      if (moved == exact) continue;
-      input_[k] = moved;
-      const NumericResult near = node.function->value(input_.data(), node.arguments);
-      if (near.ok()) largest = std::max(largest, std::abs(near.value - value));
-    }
-    input_[k] = exact;
-    change += largest;
-  }
-  return change;
-}
-
-// Running error analysis (Wilkinson): each operation adds its own rounding to what its arguments bring along.
+// First-order error analysis: each node's own rounding reaches the result by the derivative.
 double FunctionEvaluator::roundingError(const RowFunction& function, const double* columns) {
   evaluate(function, columns);
-  errors_.assign(function.nodes.size(), 0.0);
-  for (size_t i = 0; i < function.nodes.size(); ++i) {
-    const ExpressionNode& node = function.nodes[i];
-    const std::span arguments(function.arguments.data() + node.firstArgument, node.arguments);
-    const auto value = [&](int k) { return std::abs(values_[arguments[k].node]); };
-    const auto error = [&](int k) { return errors_[arguments[k].node]; };
-    double& own = errors_[i];
-    switch (node.kind) {
-      case ExpressionNode::Number:
-      case ExpressionNode::Column:
-        continue;
-      case ExpressionNode::Sum:
-        for (int k = node.firstTerm; k < node.firstTerm + node.terms; ++k)
-          own += ROUNDING * std::abs(function.terms[k].coefficient *
-                                     columns[function.columns[function.terms[k].column]]);
-        for (int k = 0; k < node.arguments; ++k)
-          own += std::abs(arguments[k].coefficient) * (error(k) + ROUNDING * value(k));
-        break;
-      case ExpressionNode::Product:
-        own = value(0) * error(1) + value(1) * error(0) + error(0) * error(1);
-        break;
-      case ExpressionNode::Choice:
-        own = error(value(0) != 0 ? 1 : 2);
-        continue;
-      case ExpressionNode::Function:
-        own = changeNear(node, arguments);
-        break;
-      case ExpressionNode::User:
-        break;
-    }
-    own += ROUNDING * std::abs(values_[i]);
-  }
-  double total = 0;
+  differentiateNodes(function, false);
+  adjoints_.resize(function.nodes.size());
+  double size = 0;
   for (const LinearTerm& term : function.linear)
-    total += ROUNDING * std::abs(term.coefficient * columns[function.columns[term.column]]);
-  for (const Summand& summand : function.summands)
-    total += std::abs(summand.coefficient) *
-             (errors_[summand.endNode - 1] + ROUNDING * std::abs(values_[summand.endNode - 1]));
-  return total;
+    size += std::abs(term.coefficient * columns[function.columns[term.column]]);
+  for (const Summand& summand : function.summands) {
+    spreadAdjoints(function, summand);
+    for (int i = summand.firstNode; i < summand.endNode; ++i)
+      if (const ExpressionNode::Kind kind = function.nodes[i].kind;
+          adjoints_[i] != 0 && kind != ExpressionNode::Column && kind != ExpressionNode::Number)
+        size += std::abs(summand.coefficient * adjoints_[i]) * largestPart(function, i, columns);
+  }
+  return ROUNDING * size;
 }
 
 bool FunctionEvaluator::gradient(const RowFunction& function, const double* columns, double& value,

@@ -115,7 +115,6 @@ class FunctionEvaluator {
 
  private:
   void evaluate(const RowFunction& function, const double* columns);
-  double changeNear(const ExpressionNode& node, std::span<const Argument> arguments);
   double largestPart(const RowFunction& function, int node, const double* columns) const;
   void differentiateNodes(const RowFunction& function, bool second);
   void differentiateUser(int count, double* first, double* second);
@@ -124,10 +123,10 @@ class FunctionEvaluator {
 
   UserFunction user_;
   bool comparesExactly_;
-  std::vector<double> values_, errors_, adjoints_, tangents_, adjointTangents_;  // by node
-  std::vector<double> partials_;                                                 // by argument
-  std::vector<double> seconds_;      // a packed triangle for each node
-  std::vector<size_t> secondStart_;  // where it begins
+  std::vector<double> values_, adjoints_, tangents_, adjointTangents_;  // by node
+  std::vector<double> partials_;                                        // by argument
+  std::vector<double> seconds_;                                         // a packed triangle for each node
+  std::vector<size_t> secondStart_;                                     // where it begins
   std::vector<double> input_, slopes_;
   bool upright_ = false;
 };

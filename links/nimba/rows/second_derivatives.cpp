@@ -1,6 +1,6 @@
 #include <algorithm>
 #include <cstdint>
-#include <numeric>
+#include <map>
 
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
@@ -69,36 +69,24 @@ class PairFinder {
   std::vector<std::uint64_t> keys_;
 };
 
-// Chooses few columns that cover all pairs, the busiest first: one pass through the summand serves all pairs
-// of one column.
+// Chooses few columns that cover all pairs, the busier one of each: one pass through the summand serves all
+// pairs of one column.
 void chooseDirections(const std::vector<ColumnPair>& pairs, const std::vector<int>& places,
                       std::vector<Direction>& directions) {
-  std::vector<int> columns;
-  for (const ColumnPair& pair : pairs) columns.insert(columns.end(), {pair.first, pair.second});
-  sortUnique(columns);
-  const int count = static_cast<int>(columns.size());
-  const auto placeOf = [&](int column) {
-    return std::lower_bound(columns.begin(), columns.end(), column) - columns.begin();
-  };
-  std::vector<int> degree(count), order(count), rank(count);
-  for (const ColumnPair& pair : pairs) {
-    ++degree[placeOf(pair.first)];
+  std::map<int, size_t> degree;
+  for (const auto [a, b] : pairs) {
+    ++degree[a];
     // Only a column's own pass gives its second derivative with itself.
-    degree[placeOf(pair.second)] += pair.first == pair.second ? count : 1;
+    degree[b] += a == b ? pairs.size() : 1;
   }
-  std::iota(order.begin(), order.end(), 0);
-  std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return degree[a] > degree[b]; });
-  for (int i = 0; i < count; ++i) rank[order[i]] = i;
-  std::vector<Direction> found(count);
+  std::map<int, Direction> found;
   for (size_t i = 0; i < pairs.size(); ++i) {
     const auto [a, b] = pairs[i];
-    const int rankA = rank[placeOf(a)], rankB = rank[placeOf(b)];
-    Direction& direction = found[std::min(rankA, rankB)];
-    direction.column = rankA <= rankB ? a : b;
-    direction.entries.push_back({rankA <= rankB ? b : a, places[i]});
+    const int column = degree[a] > degree[b] ? a : b;
+    found[column].column = column;
+    found[column].entries.push_back({column == a ? b : a, places[i]});
   }
-  for (Direction& direction : found)
-    if (!direction.entries.empty()) directions.push_back(std::move(direction));
+  for (auto& [column, direction] : found) directions.push_back(std::move(direction));
 }
 
 }  // namespace
