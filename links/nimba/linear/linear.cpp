@@ -169,10 +169,7 @@ class LinearRun {
   void tellInfeasibleFromUnbounded();
   void primalRun();
   void dropArtificialBounds();
-  void tightenPrimalTolerance();
-  void tightenDualTolerance();
-  template <class IsCoarse, class IsBetter>
-  void refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoarse, IsBetter isBetter);
+  void refine();
   void readSolution();
   bool runsCrossover() const { return nimba::runsCrossover(model_, solution_.method); }
   bool holds() const;
@@ -224,8 +221,7 @@ int LinearRun::run(int method) {
   }
   if (stopCode() == NB_OK && !(simplex_.status() == OPTIMAL && holds())) tellInfeasibleFromUnbounded();
   if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) dropArtificialBounds();
-  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) tightenPrimalTolerance();
-  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) tightenDualTolerance();
+  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) refine();
   return finish();
 }
 
@@ -398,26 +394,6 @@ void LinearRun::dropArtificialBounds() {
   readSolution();
 }
 
-// A small violation of a row can be worth much where other numbers are large. Then the primal method goes on
-// with a finer primal tolerance.
-void LinearRun::tightenPrimalTolerance() {
-  const auto isViolated = [&] { return largestViolation(data_, solution_) > 1e-10; };
-  if (isViolated())
-    refine(&ClpSimplex::setPrimalTolerance, isViolated, [&](const Solution&) { return !isViolated(); });
-}
-
-// Where costs are small relative to the coefficients, reduced costs within the tolerance can still be worth a
-// good part of the objective. Then the primal method goes on with a finer dual tolerance.
-void LinearRun::tightenDualTolerance() {
-  const auto isWorthwhile = [&] {
-    return possibleGain(data_, solution_) > 1e-7 * std::abs(solution_.objective - data_.constant);
-  };
-  if (isWorthwhile())
-    refine(&ClpSimplex::setDualTolerance, isWorthwhile, [&](const Solution& coarse) {
-      return data_.sense * (coarse.objective - solution_.objective) >= 0;
-    });
-}
-
 // Whether the ray of an unbounded model improves the objective by more than rounding.
 bool LinearRun::hasImprovingRay() const {
   if (simplex_.status() != UNBOUNDED) return false;
@@ -431,16 +407,24 @@ bool LinearRun::hasImprovingRay() const {
   return sum < -1e-9 * size;
 }
 
-// Solves again with a finer tolerance and, if the result still `isCoarse`, without scaling; returns to the
-// old optimum unless the new one is better.
-template <class IsCoarse, class IsBetter>
-void LinearRun::refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoarse, IsBetter isBetter) {
+// A small violation of a row can be worth much where other numbers are large, and so can reduced costs within
+// the tolerance where costs are small relative to the coefficients. Then the primal method goes on with finer
+// tolerances and, if that isn't enough, without scaling. The old optimum stays unless the new one is better.
+void LinearRun::refine() {
+  const auto isViolated = [&] { return largestViolation(data_, solution_) > 1e-10; };
+  const auto isCoarse = [&] {
+    return isViolated() ||
+           possibleGain(data_, solution_) > 1e-7 * std::abs(solution_.objective - data_.constant);
+  };
+  if (!isCoarse()) return;
   const Solution coarse = solution_;
+  const bool wasViolated = isViolated();
   const std::vector<unsigned char> basis = basisOf(simplex_);
   const double primal = simplex_.primalTolerance(), dual = simplex_.dualTolerance();
+  simplex_.setPrimalTolerance(1e-11);
+  simplex_.setDualTolerance(1e-11);
   for (const bool scaled : {true, false}) {
     if (!scaled) simplex_.scaling(0);
-    (simplex_.*setTolerance)(1e-11);
     primalRun();
     readSolution();
     if (stopCode() != NB_OK || (simplex_.status() == OPTIMAL && holds() && !isCoarse()) || hasImprovingRay())
@@ -448,7 +432,10 @@ void LinearRun::refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoar
   }
   simplex_.setPrimalTolerance(primal);
   simplex_.setDualTolerance(dual);
-  if (hasImprovingRay() || (simplex_.status() == OPTIMAL && holds() && isBetter(coarse))) return;
+  if (hasImprovingRay()) return;
+  const bool isBetter =
+      !isViolated() && (wasViolated || data_.sense * (coarse.objective - solution_.objective) >= 0);
+  if (simplex_.status() == OPTIMAL && holds() && isBetter) return;
   solution_ = coarse;
   useBasis(basis, simplex_);
   simplex_.setProblemStatus(OPTIMAL);
