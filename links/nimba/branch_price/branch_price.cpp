@@ -11,7 +11,7 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/integer_rows.h"
-#include "links/nimba/rows/terms_by_row.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/runs/node_limit.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"

@@ -14,7 +14,7 @@
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/code_writer.h"
-#include "links/nimba/rows/terms_by_row.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "numerics/scalar_codes.h"
 

@@ -8,7 +8,6 @@
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/conic/independent_equations.h"
 #include "links/nimba/rows/matrix.h"
-#include "links/nimba/rows/terms_by_row.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {

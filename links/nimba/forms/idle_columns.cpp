@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "links/nimba/rows/terms_by_row.h"
+#include "links/nimba/rows/matrix.h"
 
 namespace karst::nimba {
 

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "links/nimba/forms/extension.h"
-#include "links/nimba/rows/terms_by_row.h"
+#include "links/nimba/rows/matrix.h"
 #include "numerics/interval.h"
 
 namespace karst::nimba {

@@ -13,7 +13,7 @@
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/groups.h"
 #include "links/nimba/rows/integer_rows.h"
-#include "links/nimba/rows/terms_by_row.h"
+#include "links/nimba/rows/matrix.h"
 
 namespace karst::nimba {
 namespace {

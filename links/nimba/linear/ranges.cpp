@@ -1,4 +1,6 @@
 #include <ClpSimplex.hpp>
+#include <CoinFactorization.hpp>
+#include <CoinIndexedVector.hpp>
 #include <algorithm>
 #include <cmath>
 #include <optional>
@@ -6,10 +8,9 @@
 #include <utility>
 
 #include "links/nimba/conic/conic_solver.h"
-#include "links/nimba/linear/basis_inverse.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/rows/tangent_problem.h"
+#include "links/nimba/rows/evaluation.h"
 
 // Sensitivity analysis: how far costs and right-hand sides may move before the basis changes.
 
@@ -42,6 +43,79 @@ struct Range {
     return room <= rounding ? 0 : room / std::abs(slope);
   }
 };
+
+// Solves with the basis of a linear problem, in time that grows with the nonzeros of the solution. Variables
+// are the columns and then, one a row, its activity less its limit; the basis has as many of them as there
+// are rows, each at a place.
+class BasisInverse {
+ public:
+  BasisInverse(const SparseMatrix& matrix, int rows, const std::vector<char>& isBasic);
+
+  bool exists() const { return exists_; }
+  int variableAt(int place) const { return variables_[place]; }
+
+  // How the variables of the basis, by place, move with the limit of a row.
+  const CoinIndexedVector& column(int row);
+  // How the variable at a place moves with the limits, by row.
+  const CoinIndexedVector& row(int place);
+
+ private:
+  bool exists_ = false;
+  std::vector<int> variables_;
+  CoinFactorization factors_;
+  CoinIndexedVector solution_, workspace_;
+};
+
+BasisInverse::BasisInverse(const SparseMatrix& matrix, int rows, const std::vector<char>& isBasic) {
+  const int columns = static_cast<int>(matrix.start.size()) - 1;
+  std::vector<int> basics, row, place;
+  std::vector<double> value;
+  const auto add = [&](int entryRow, double entry) {
+    row.push_back(entryRow);
+    place.push_back(static_cast<int>(basics.size()));
+    value.push_back(entry);
+  };
+  for (int i = 0; i < rows; ++i)  // the factorization wants them first
+    if (isBasic[columns + i]) {
+      add(i, factors_.slackValue());
+      basics.push_back(columns + i);
+    }
+  for (int j = 0; j < columns; ++j)
+    if (isBasic[j]) {
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) add(matrix.row[k], matrix.value[k]);
+      basics.push_back(j);
+    }
+  if (static_cast<int>(basics.size()) != rows) return;
+  if (rows == 0) {
+    exists_ = true;
+    return;
+  }
+  std::vector<int> placeOf(rows);
+  const int entries = static_cast<int>(value.size()), room = 2 * entries + rows;
+  exists_ = factors_.factorize(rows, rows, entries, room, room, row.data(), place.data(), value.data(),
+                               placeOf.data()) == 0;
+  if (!exists_) return;
+  factors_.goSparse();
+  variables_.resize(rows);
+  for (int k = 0; k < rows; ++k) variables_[placeOf[k]] = basics[k];
+  const int size = rows + factors_.maximumPivots();
+  solution_.reserve(size);
+  workspace_.reserve(size);
+}
+
+const CoinIndexedVector& BasisInverse::column(int row) {
+  solution_.clear();
+  solution_.insert(row, 1);
+  factors_.updateColumn(&workspace_, &solution_);
+  return solution_;
+}
+
+const CoinIndexedVector& BasisInverse::row(int place) {
+  solution_.clear();
+  solution_.insert(place, 1);
+  factors_.updateColumnTranspose(&workspace_, &solution_);
+  return solution_;
+}
 
 // Powers of two for rows and columns that bring the coefficients near one, so that rounding errors can be
 // told from small numbers.

@@ -14,7 +14,7 @@
 #include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
-#include "links/nimba/rows/tangent_problem.h"
+#include "links/nimba/rows/evaluation.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
 

@@ -6,7 +6,7 @@
 #include "links/nimba/calculations/lapack.h"
 #include "links/nimba/displayed_values.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/rows/tangent_problem.h"
+#include "links/nimba/rows/evaluation.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {

@@ -8,7 +8,7 @@
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/orders/order_relation.h"
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "links/nimba/rows/terms_by_row.h"
+#include "links/nimba/rows/matrix.h"
 
 namespace karst::nimba {
 namespace {

@@ -11,7 +11,7 @@
 #include "links/nimba/relations/curvature.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/evaluation.h"
-#include "links/nimba/rows/terms_by_row.h"
+#include "links/nimba/rows/matrix.h"
 
 namespace karst::nimba {
 namespace {

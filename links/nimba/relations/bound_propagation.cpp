@@ -2,7 +2,7 @@
 
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "links/nimba/rows/terms_by_row.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {

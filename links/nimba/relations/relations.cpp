@@ -6,8 +6,8 @@
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/auxiliary_variables.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/row_reader.h"
-#include "links/nimba/rows/terms_by_row.h"
 
 namespace karst::nimba {
 namespace {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
@@ -60,5 +62,10 @@ class ProblemEvaluation {
   int errorRow_ = -2;
   std::vector<double> slopes_, curvature_;
 };
+
+// The linearisation of a problem at a point, of which solution.primal and solution.slack are known. Nothing
+// where it can't be computed there.
+std::optional<ModelData> tangentProblem(const ModelData& data, ProblemEvaluation& evaluation,
+                                        const Solution& point);
 
 }  // namespace karst::nimba

@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "fast_paths/fast_paths.h"
-#include "links/nimba/rows/terms_by_row.h"
+#include "links/nimba/rows/matrix.h"
 namespace karst::nimba {
 namespace {
 

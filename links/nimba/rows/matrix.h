@@ -28,6 +28,12 @@ SparseMatrix columnWise(int columns, ForEach forEach) {
 // The matrix by rows: what is called its rows here are the columns there.
 SparseMatrix transposed(const SparseMatrix& matrix, int rows);
 
+// The matrix by rows, without coefficients of 0; columns rise.
+std::vector<std::vector<LinearTerm>> termsByRow(const ModelData& data);
+
+// By row: whether it has neither quadratic terms nor a function.
+std::vector<bool> linearRows(const NBmodel& model, const ModelData& data);
+
 // The linear problem that these rows and columns make up, in this order. `rowPlace` is -1 for the rows that
 // are left out, and gets the place of the others.
 ModelData partOf(const ModelData& data, const std::vector<int>& rows, const std::vector<int>& columns,
