@@ -17,6 +17,13 @@ constexpr double ROUNDING = 1e-9;
 
 }  // namespace
 
+double limitSize(NBmodel& model, int row, const std::vector<double>& outcomes) {
+  const std::vector<double> origin(model.data.columns);
+  const double value =
+      RowReader(model, origin, outcomes).value(model.data.code.at(model.data.code.rows[row]));
+  return std::isnan(value) ? 0 : std::abs(value);
+}
+
 ChanceConstraints::ChanceConstraints(NBmodel& model, const ScenarioLayout& layout, CodeCopier& code)
     : model_(model),
       core_(model.data),
@@ -90,15 +97,10 @@ void ChanceConstraints::computeQuantileBounds(const ChanceSet& set) {
   }
 }
 
-double ChanceConstraints::limitOf(int row) const {
-  const std::vector<double> origin(core_.columns);
-  const double value = RowReader(model_, origin, outcomes_).value(core_.code.at(core_.code.rows[row]));
-  return std::isnan(value) ? 0 : std::abs(value);
-}
-
 // The range of a row's left side less its right within the bounds.
 ChanceConstraints::Range ChanceConstraints::activity(int row, int scenario) {
-  if (read(row, scenario) != RowKind::Linear) return {-defaultBigM_, defaultBigM_, limitOf(row)};
+  if (read(row, scenario) != RowKind::Linear)
+    return {-defaultBigM_, defaultBigM_, limitSize(model_, row, outcomes_)};
   Range range{reader_.constant, reader_.constant, std::abs(reader_.constant)};
   bool hasLeast = true, hasMost = true;
   for (const LinearTerm& term : reader_.linear) {

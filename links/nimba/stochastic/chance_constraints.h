@@ -6,6 +6,10 @@
 
 namespace karst::nimba {
 
+// The size of a row's limit at these outcomes, to which its violation is compared: its value where all
+// columns are 0.
+double limitSize(NBmodel& model, int row, const std::vector<double>& outcomes);
+
 // Chance constraints in a deterministic equivalent, as big-M rows. Each set has a binary indicator for each
 // scenario, which is 1 where the set may be violated; or where it may hold, if it has to be violated often
 // enough. The probability of the scenarios with a 1 is limited.
@@ -34,7 +38,6 @@ class ChanceConstraints {
 
   RowKind read(int row, int scenario);
   Range activity(int row, int scenario);
-  double limitOf(int row) const;  // in the scenario that was read last
   void computeQuantileBounds(const ChanceSet& set);
   // One side of a row: its value is at most 0, or at least 0.
   CodeSpan relaxSide(int set, int scenario, const Range& range, bool isUpper, char& type, ModelData& data);

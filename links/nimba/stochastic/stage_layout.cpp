@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "links/nimba/rows/groups.h"
 #include "links/nimba/rows/row_code.h"
 
 namespace karst::nimba {
@@ -32,56 +33,33 @@ void inferStages(ModelData& data) {
   std::vector<int>&columns = stochastic.columnStage, &rows = stochastic.rowStage;
   columns.resize(data.columns, -1);
   rows.resize(data.rows, -1);
-  std::vector<int> openColumns, openRows;
-  for (int j = 0; j < data.columns; ++j)
-    if (columns[j] < 0) openColumns.push_back(j);
-  for (int i = 0; i < data.rows; ++i)
-    if (rows[i] < 0) openRows.push_back(i);
-  if (openColumns.empty() && openRows.empty()) return;
+  if (!std::ranges::count(columns, -1) && !std::ranges::count(rows, -1)) return;
 
   const RowContents contents = contentsOfRows(data);
-  std::vector<std::vector<int>> rowsOf(data.columns);
+  Groups groups(data.columns + data.rows);  // of columns, then rows, without a stage
+  for (int i = 0; i < data.rows; ++i)
+    for (const int column : contents.columns[i])
+      if (rows[i] < 0 && columns[column] < 0) groups.join(column, data.columns + i);
+  std::vector<int> latest(data.columns + data.rows, -1);
+  const auto connect = [&](int member, int stage) {
+    int& found = latest[groups.find(member)];
+    found = std::max(found, stage);
+  };
   for (int i = 0; i < data.rows; ++i) {
-    for (const int column : contents.columns[i]) rowsOf[column].push_back(i);
+    for (const int column : contents.columns[i])
+      rows[i] < 0 ? connect(data.columns + i, columns[column]) : connect(column, rows[i]);
+    for (const int parameter : contents.parameters[i])
+      if (parameter < static_cast<int>(stochastic.parameterStage.size()))
+        connect(data.columns + i, stochastic.parameterStage[parameter]);
   }
-  std::vector<char> isOpenColumn(data.columns), isOpenRow(data.rows);
-  for (const int j : openColumns) isOpenColumn[j] = 1;
-  for (const int i : openRows) isOpenRow[i] = 1;
-
-  // A stage spreads from rows to their open columns and from there to open rows. Later stages go first, so
-  // everything is visited once.
-  std::vector<std::vector<int>> waiting(stochastic.stages);  // rows by stage
-  for (int i = 0; i < data.rows; ++i) {
-    int stage = rows[i];
-    if (isOpenRow[i]) {
-      for (const int parameter : contents.parameters[i])
-        if (parameter < static_cast<int>(stochastic.parameterStage.size()))
-          stage = std::max(stage, stochastic.parameterStage[parameter]);
-      for (const int column : contents.columns[i])
-        if (!isOpenColumn[column]) stage = std::max(stage, columns[column]);
+  const auto fill = [&](std::vector<int>& stages, int first) {
+    for (size_t k = 0; k < stages.size(); ++k) {
+      const int found = latest[groups.find(first + static_cast<int>(k))];
+      if (stages[k] < 0) stages[k] = found < 0 ? stochastic.stages - 1 : found;
     }
-    if (stage >= 0) waiting[stage].push_back(i);
-  }
-  for (int stage = stochastic.stages - 1; stage >= 0; --stage) {
-    std::vector<int>& queue = waiting[stage];
-    for (size_t next = 0; next < queue.size(); ++next) {
-      const int row = queue[next];
-      if (isOpenRow[row]) {
-        if (rows[row] >= 0) continue;
-        rows[row] = stage;
-      }
-      for (const int column : contents.columns[row]) {
-        if (columns[column] >= 0) continue;
-        columns[column] = stage;
-        for (const int other : rowsOf[column])
-          if (isOpenRow[other] && rows[other] < 0) queue.push_back(other);
-      }
-    }
-  }
-  for (int& stage : columns)
-    if (stage < 0) stage = stochastic.stages - 1;
-  for (int& stage : rows)
-    if (stage < 0) stage = stochastic.stages - 1;
+  };
+  fill(columns, 0);
+  fill(rows, data.columns);
 }
 
 Copies::Copies(std::vector<int> levels, const ScenarioTree& tree)

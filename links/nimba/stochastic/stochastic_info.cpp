@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "links/nimba/data_output.h"
+#include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/stochastic/stochastic_solution.h"
 
@@ -20,7 +21,53 @@ int setReal(void* output, const std::optional<double>& value) {
   return value ? setReal(output, *value) : int{NB_ERR_INFO_ITEM};
 }
 
-// Sizes of the deterministic equivalent. Callers may ask by other numbers for models of one stage.
+// How large the deterministic equivalent is.
+struct EquivalentSizes {
+  int columns = 0, nonlinearColumns = 0, generalIntegers = 0, binaries = 0;
+  int rows = 0, nonlinearRows = 0, objectives = 1, nonlinearObjectives = 0;
+  int nonzeros = 0, objectiveNonzeros = 0;
+  int rowNonlinears = 0, objectiveNonlinears = 0, quadraticTerms = 0;
+};
+
+EquivalentSizes sizesOf(const NBmodel& equivalent) {
+  const ModelData& data = equivalent.data;
+  EquivalentSizes sizes;
+  sizes.columns = data.columns;
+  sizes.rows = data.rows;
+  sizes.nonlinearColumns = static_cast<int>(nonlinearColumns(equivalent).size());
+  sizes.generalIntegers = static_cast<int>(std::count(data.columnType.begin(), data.columnType.end(), 'I'));
+  sizes.binaries = static_cast<int>(std::count(data.columnType.begin(), data.columnType.end(), 'B'));
+  sizes.nonzeros = data.matrix.start.back();
+  sizes.objectiveNonzeros =
+      data.columns - static_cast<int>(std::count(data.cost.begin(), data.cost.end(), 0.0));
+  sizes.quadraticTerms = static_cast<int>(data.quadratic.size());
+  int lastRow = -1;
+  for (const QuadraticTerm& term : data.quadratic) {  // by row, the objective first
+    if (term.row < 0) sizes.nonlinearObjectives = 1;
+    if (term.row > lastRow) ++sizes.nonlinearRows;
+    lastRow = term.row;
+  }
+  if (equivalent.nonlinear)
+    for (const RowFunction& function : equivalent.nonlinear->functions) {
+      const int count = static_cast<int>(function.columns.size());
+      (function.row < 0 ? sizes.objectiveNonlinears : sizes.rowNonlinears) += count;
+      ++(function.row < 0 ? sizes.nonlinearObjectives : sizes.nonlinearRows);
+    }
+  return sizes;
+}
+
+// Where the model was decomposed, which is linear with continuous columns then.
+EquivalentSizes sizesOf(const ModelData& core, const ScenarioLayout& layout) {
+  EquivalentSizes sizes;
+  sizes.columns = layout.columns.total();
+  sizes.rows = layout.rows.total();
+  for (int j = 0; j < core.columns; ++j)
+    if (core.cost[j] != 0) sizes.objectiveNonzeros += layout.tree.nodes(layout.columns.level(j));
+  for (const int row : core.matrix.row) sizes.nonzeros += layout.tree.nodes(layout.rows.level(row));
+  return sizes;
+}
+
+// Callers may ask by other numbers for models of one stage.
 struct SizeItem {
   int item, itemOfOneStage;
   int EquivalentSizes::*size;
@@ -41,11 +88,17 @@ constexpr SizeItem SIZE_ITEMS[] = {
     {NB_STOC_QUADRATIC_TERMS, 13313, &EquivalentSizes::quadraticTerms},
 };
 
-int solutionItem(const StochasticSolution& solution, int sense, int item, void* output) {
+int solutionItem(const NBmodel& model, int item, void* output) {
+  const StochasticSolution& solution = *model.scenarios;
+  const int sense = model.data.sense;
   if (item == NB_STOC_STATUS) return setInt(output, solution.status);
   if (item == NB_STOC_INFEASIBLE_SCENARIO) return setInt(output, solution.infeasibleScenario);
   for (const SizeItem& one : SIZE_ITEMS)
-    if (item == one.item || item == one.itemOfOneStage) return setInt(output, solution.sizes.*one.size);
+    if (item == one.item || item == one.itemOfOneStage) {
+      const EquivalentSizes sizes =
+          solution.equivalent ? sizesOf(*solution.equivalent) : sizesOf(model.data, solution.layout);
+      return setInt(output, sizes.*one.size);
+    }
   const bool hasSolution = !solution.primal.empty() || solution.layout.columns.total() == 0;
   const std::optional<double> expected = hasSolution ? std::optional(solution.objective) : std::nullopt;
   // EVPI and VSS can't be negative but for rounding.
@@ -80,7 +133,6 @@ extern "C" int NBgetStocInfo(NBmodel* model, int item, int, void* output) {
   if (model->data.stochastic.stages < 1) return NB_ERR_NO_DATA;
   return guardedCall([&] {
     if (item == NB_STOC_SCENARIOS) return setReal(output, countScenarios(*model));
-    return model->scenarios ? solutionItem(*model->scenarios, model->data.sense, item, output)
-                            : int{NB_ERR_INFO_ITEM};
+    return model->scenarios ? solutionItem(*model, item, output) : int{NB_ERR_INFO_ITEM};
   });
 }

@@ -5,9 +5,9 @@
 
 #include "links/nimba/data_output.h"
 #include "links/nimba/files/model_files.h"
-#include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/row_reader.h"
 #include "links/nimba/runs/guarded_call.h"
+#include "links/nimba/stochastic/chance_constraints.h"
 
 namespace karst::nimba {
 namespace {
@@ -55,6 +55,7 @@ class ScenarioPoint {
 
   int code() const { return code_; }
   const std::vector<double>& columns() const { return columns_; }
+  const std::vector<double>& outcomes() const { return outcomes_; }
   double valueOf(const CodeSpan& place) { return reader_->value(instructions_.at(place)); }
 
  private:
@@ -66,20 +67,17 @@ class ScenarioPoint {
 
 // By how much the rows of each chance set are violated in a scenario, relative to their limits.
 std::vector<double> violationsIn(NBmodel& model, int scenario) {
-  int code = NB_OK;
-  const auto alone = writeScenario(model, model.scenarios->layout.tree, scenario, code);
-  std::vector<double> values(model.data.columns), rows(model.data.rows), violations;
-  if (code != NB_OK || giveScenario(&model, scenario, &StochasticSolution::primal, &ScenarioLayout::columns,
-                                    false, values.data()) != NB_OK)
-    return {};
-  if (!ProblemEvaluation(*alone, alone->data).rows(values.data(), rows.data())) return {};
+  ScenarioPoint point(model, scenario);
+  if (point.code() != NB_OK) return {};
+  std::vector<double> violations;
   for (const ChanceSet& set : model.data.stochastic.chanceSets) {
     double& sum = violations.emplace_back(0);
     for (const int row : set.rows) {
-      const double limit = alone->data.rhs[row], above = rows[row] - limit;
-      const char type = alone->data.rowType[row];
+      const double above = point.valueOf(model.data.code.rows[row]);
+      if (std::isnan(above)) return {};
+      const char type = model.data.rowType[row];
       const double violation = type == 'L' ? above : type == 'G' ? -above : std::abs(above);
-      sum += std::max(0.0, violation) / std::max(1.0, std::abs(limit));
+      sum += std::max(0.0, violation) / std::max(1.0, limitSize(model, row, point.outcomes()));
     }
   }
   return violations;

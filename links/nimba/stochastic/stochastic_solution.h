@@ -8,18 +8,9 @@
 
 namespace karst::nimba {
 
-// How large the deterministic equivalent is, also when it was never written.
-struct EquivalentSizes {
-  int columns = 0, nonlinearColumns = 0, generalIntegers = 0, binaries = 0;
-  int rows = 0, nonlinearRows = 0, objectives = 1, nonlinearObjectives = 0;
-  int nonzeros = 0, objectiveNonzeros = 0;
-  int rowNonlinears = 0, objectiveNonlinears = 0, quadraticTerms = 0;
-};
-
 // What NBsolveSP found.
 struct StochasticSolution {
   ScenarioLayout layout;
-  EquivalentSizes sizes;
   std::shared_ptr<NBmodel> equivalent;  // null when the model was decomposed
   int status = NB_STATUS_UNKNOWN;
   double objective = 0;
@@ -31,8 +22,8 @@ struct StochasticSolution {
   std::optional<double> meanSolution;  // the same with the first stage that is optimal for the mean
 };
 
-EquivalentSizes sizesOf(const NBmodel& equivalent);
-// Of a linear model with continuous columns.
-EquivalentSizes sizesOf(const ModelData& core, const ScenarioLayout& layout);
+// Whether the solution is feasible in every scenario and has the expected objective that it states. That of a
+// decomposed model needs this check, since there is no deterministic equivalent to check it.
+bool holdsInScenarios(NBmodel& model, const StochasticSolution& solution);
 
 }  // namespace karst::nimba

@@ -8,7 +8,6 @@
 #include "links/nimba/stochastic/benders.h"
 #include "links/nimba/stochastic/deterministic_solver.h"
 #include "links/nimba/stochastic/expected_values.h"
-#include "links/nimba/stochastic/scenario_check.h"
 
 namespace karst::nimba {
 namespace {
@@ -29,7 +28,6 @@ class StochasticRun {
     constexpr double unacceptable = 1e20;  // like a coefficient
     if (layout().tree.largestOutcome() >= unacceptable) return NB_ERR_COEFFICIENT;
     model_.scenarios = solution_;
-    solution_->sizes = sizesOf(model_.data, layout());
     bool decided = false;
     int code = NB_OK;
     if (const auto subproblems = shallDecompose() ? Subproblems::create(model_, layout()) : nullptr) {
@@ -83,7 +81,6 @@ class StochasticRun {
     solution_->equivalent = writeEquivalent(model_, layout(), code);
     callbackStops(model_, NB_AT_EQUIVALENT_END);
     if (code != NB_OK) return code;
-    solution_->sizes = sizesOf(*solution_->equivalent);
     code = DeterministicSolver(model_, watch_).solve(*solution_->equivalent);
     const Solution& found = solution_->equivalent->solution;
     solution_->status = found.status;
