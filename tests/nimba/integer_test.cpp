@@ -388,6 +388,16 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
     expectSolution(model, NB_STATUS_INFEASIBLE, 0, {});
   }
   {
+    Model model(env);  // the sum of two numbers is even, their difference odd
+    const Expr x = model.column(0, INF, 'I'), y = model.column(0, INF, 'I');
+    const Expr v = model.column(0, INF, 'I'), w = model.column(0, INF, 'I');
+    model.minimise(x + y);
+    model.row(x + y - 2 * v, 'E', 0);
+    model.row(x - y - 2 * w, 'E', 1);
+    ASSERT_EQ(model.load(), 0);
+    expectSolution(model, NB_STATUS_INFEASIBLE, 0, {});
+  }
+  {
     Model model(env);  // multiples of three, and what z adds, reach 1 with z = 2 only
     const Expr x = model.column(0, INF, 'I'), y = model.column(0, INF, 'I'), z = model.column(0, 1);
     model.minimise(x + y);

@@ -23,6 +23,94 @@ bool isNear(double limit, double multiple) {
   return std::abs(limit - multiple) <= std::max(1e-6, 1e-9 * std::abs(limit));
 }
 
+using WholeTerms = std::vector<std::pair<int, long long>>;  // columns and coefficients
+
+// The integer solutions of linear equations (Hermite normal form): a point, and the steps that lead from it
+// to all others.
+class WholeSolutions {
+ public:
+  explicit WholeSolutions(int columns) : point_(columns), steps_(columns, std::vector<long long>(columns)) {
+    for (int j = 0; j < columns; ++j) steps_[j][j] = 1;
+  }
+
+  // Adds an equation; false when no integer solution is left. When numbers grow too large, further equations
+  // are ignored.
+  bool keep(const WholeTerms& terms, long long rhs) {
+    std::vector<long long> change;
+    for (const std::vector<long long>& step : steps_) change.push_back(sum(terms, step));
+    const long long missing = rhs - sum(terms, point_);
+    // Euclid's algorithm, until only the first step changes the sum.
+    for (size_t k = 1; k < steps_.size(); ++k)
+      while (countable_ && change[k] != 0) {
+        const long long times = change[0] / change[k];
+        add(steps_[0], -times, steps_[k]);
+        change[0] -= times * change[k];
+        std::swap(steps_[0], steps_[k]);
+        std::swap(change[0], change[k]);
+      }
+    if (!countable_) return true;
+    if (steps_.empty() || change[0] == 0) return missing == 0;
+    if (missing % change[0] != 0) return false;
+    add(point_, missing / change[0], steps_[0]);
+    steps_.erase(steps_.begin());
+    return true;
+  }
+
+ private:
+  long long sum(const WholeTerms& terms, const std::vector<long long>& values) {
+    long long total = 0;
+    for (const auto& [column, coefficient] : terms)
+      if (canMultiply(coefficient, values[column])) total += coefficient * values[column];
+    return total;
+  }
+
+  void add(std::vector<long long>& to, long long times, const std::vector<long long>& step) {
+    for (size_t j = 0; j < to.size(); ++j)
+      if (canMultiply(times, step[j])) to[j] += times * step[j];
+  }
+
+  bool canMultiply(long long a, long long b) {
+    return countable_ &= std::abs(static_cast<double>(a) * static_cast<double>(b)) < 1e15;
+  }
+
+  std::vector<long long> point_;
+  std::vector<std::vector<long long>> steps_;
+  bool countable_ = true;
+};
+
+// Whether the integer equations have a common integer solution, which each alone may have. With unbounded
+// columns, branch and bound might not terminate. `inWhole` makes a row's coefficients integer; 0
+// where nothing does.
+bool haveIntegerSolution(const ModelData& data, const std::vector<int>& inWhole) {
+  constexpr int mostColumns = 200;
+  bool isUnbounded = false;
+  int columns = 0;
+  std::vector<WholeTerms> equations(data.rows);
+  std::vector<double> rhs = data.rhs;
+  for (int j = 0; j < data.columns; ++j) {
+    const bool isFixed = data.lower[j] == data.upper[j];
+    bool occurs = false;
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
+      const int row = data.matrix.row[k];
+      if (data.rowType[row] != 'E' || inWhole[row] == 0 || data.matrix.value[k] == 0) continue;
+      if (isFixed)
+        rhs[row] -= data.matrix.value[k] * data.lower[j];
+      else
+        equations[row].emplace_back(columns, std::llround(data.matrix.value[k] * inWhole[row]));
+      occurs = !isFixed;
+    }
+    columns += occurs;
+    isUnbounded |= occurs && (isInfinite(data.lower[j]) || isInfinite(data.upper[j]));
+  }
+  if (!isUnbounded || columns > mostColumns) return true;
+  WholeSolutions solutions(columns);
+  for (int i = 0; i < data.rows; ++i)
+    if (!equations[i].empty() && std::abs(rhs[i]) < LARGEST &&
+        !solutions.keep(equations[i], std::llround(rhs[i] * inWhole[i])))
+      return false;
+  return true;
+}
+
 }  // namespace
 
 bool tightenIntegerRows(ModelData& data) {
@@ -51,6 +139,7 @@ bool tightenIntegerRows(ModelData& data) {
     if (data.columnType[column] != 'C')
       step[row] = std::gcd(step[row], std::llround(coefficient * FRACTIONS[fraction[row]]));
   });
+  std::vector<int> inWhole(data.rows);
   for (int i = 0; i < data.rows; ++i) {
     if (step[i] == 0) continue;
     const double unit = static_cast<double>(step[i]) / FRACTIONS[fraction[i]], steps = data.rhs[i] / unit;
@@ -61,11 +150,14 @@ bool tightenIntegerRows(ModelData& data) {
       continue;
     }
     const double rhs = data.rhs[i] - least[i];
-    if (isNear(rhs, unit * std::round(rhs / unit))) continue;
+    if (isNear(rhs, unit * std::round(rhs / unit))) {
+      if (least[i] == 0) inWhole[i] = FRACTIONS[fraction[i]];
+      continue;
+    }
     if (data.rowType[i] == 'E') return false;
     data.rhs[i] = unit * (data.rowType[i] == 'L' ? std::floor(steps) : std::ceil(steps));
   }
-  return true;
+  return haveIntegerSolution(data, inWhole);
 }
 
 bool mayHavePoint(const NBmodel& model, ModelData data) {
