@@ -43,45 +43,9 @@ int RLibrary::load() {
     entry = reinterpret_cast<std::remove_reference_t<decltype(entry)>>(dlsym(library, name));
     complete = complete && entry != nullptr;
   };
-#define FIND(name) find(name, #name)
-  FIND(Rf_allocVector);
-  FIND(REAL);
-  FIND(STRING_ELT);
-  FIND(SET_STRING_ELT);
-  FIND(VECTOR_ELT);
-  FIND(Rf_mkCharCE);
-  FIND(Rf_translateCharUTF8);
-  FIND(Rf_xlength);
-  FIND(TYPEOF);
-  FIND(Rf_protect);
-  FIND(Rf_unprotect);
-  FIND(R_PreserveObject);
-  FIND(R_ParseEvalString);
-  FIND(Rf_lang4);
-  FIND(Rf_eval);
-  FIND(R_ToplevelExec);
-  FIND(R_curErrorBuf);
-  FIND(Rf_error);
-  FIND(Rf_initialize_R);
-  FIND(setup_Rmainloop);
-  FIND(Rf_endEmbeddedR);
-  FIND(R_BaseEnv);
-  FIND(R_NaReal);
-  FIND(R_SignalHandlers);
-  FIND(R_Interactive);
-  FIND(R_CStackStart);
-  FIND(R_CStackLimit);
-  FIND(R_interrupts_pending);
-  FIND(R_wait_usec);
-  FIND(R_PolledEvents);
-  FIND(R_Outputfile);
-  FIND(R_Consolefile);
-  FIND(ptr_R_WriteConsole);
-  FIND(ptr_R_WriteConsoleEx);
-  FIND(ptr_R_ReadConsole);
-  FIND(ptr_R_ShowMessage);
-  FIND(ptr_R_CleanUp);
-#undef FIND
+#define R_ENTRY(type, name) find(name, #name);
+#include "links/r/r_entries.def"
+#undef R_ENTRY
   return complete ? R_LINK_DONE : R_LINK_NO_LIBRARY;
 }
 

@@ -6,7 +6,7 @@
 #include <limits>
 #include <vector>
 
-#include "links/nimba/calculations/lapack.h"
+#include "links/nimba/lapack.h"
 #include "links/nimba/runs/guarded_call.h"
 
 namespace {

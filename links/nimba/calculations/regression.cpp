@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "links/nimba/calculations/lapack.h"
+#include "links/nimba/lapack.h"
 #include "links/nimba/runs/guarded_call.h"
 
 namespace {

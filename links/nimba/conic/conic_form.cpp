@@ -4,7 +4,7 @@
 #include <cmath>
 #include <set>
 
-#include "links/nimba/calculations/lapack.h"
+#include "links/nimba/lapack.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/conic/independent_equations.h"
 #include "links/nimba/rows/matrix.h"

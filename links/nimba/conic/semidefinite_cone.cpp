@@ -5,7 +5,7 @@
 #include <limits>
 #include <numeric>
 
-#include "links/nimba/calculations/lapack.h"
+#include "links/nimba/lapack.h"
 
 namespace karst::nimba {
 namespace {

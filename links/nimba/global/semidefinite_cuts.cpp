@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "links/nimba/calculations/lapack.h"
+#include "links/nimba/lapack.h"
 
 namespace karst::nimba {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/calculations/lapack.h"
+#include "links/nimba/lapack.h"
 #include "links/nimba/displayed_values.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/rows/evaluation.h"

@@ -4,7 +4,7 @@
 
 #include <new>
 
-#include "links/nimba/calculations/lapack.h"
+#include "links/nimba/lapack.h"
 
 namespace karst::nimba {
 
