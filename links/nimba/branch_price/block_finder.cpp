@@ -23,10 +23,9 @@ Lists columnsOfRows(const NBmodel& model) {
     rows[term.row].push_back(term.column1);
     rows[term.row].push_back(term.column2);
   }
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions)
-      if (function.row >= 0)
-        rows[function.row].insert(rows[function.row].end(), function.columns.begin(), function.columns.end());
+  for (const RowFunction& function : rowFunctions(model))
+    if (function.row >= 0)
+      rows[function.row].insert(rows[function.row].end(), function.columns.begin(), function.columns.end());
   for (std::vector<int>& row : rows) {
     sortUnique(row);
   }

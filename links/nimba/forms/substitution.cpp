@@ -148,10 +148,9 @@ class Simplifier {
   void replaceResiduals() {
     constexpr int mostShared = 50, leastResiduals = 10;  // of these for each shared column
     std::vector<bool> isBent(data_.columns), isShared(data_.columns), isTaken(data_.rows);
-    if (model_.nonlinear)
-      for (const RowFunction& function : model_.nonlinear->functions)
-        if (function.row >= 0 && !used_[function.row])
-          for (const int column : function.columns) isBent[column] = true;
+    for (const RowFunction& function : rowFunctions(model_))
+      if (function.row >= 0 && !used_[function.row])
+        for (const int column : function.columns) isBent[column] = true;
     for (const QuadraticTerm& term : model_.data.quadratic)
       if (term.row >= 0 && !used_[term.row]) isBent[term.column1] = isBent[term.column2] = true;
 

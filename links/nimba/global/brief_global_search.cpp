@@ -21,8 +21,7 @@ constexpr double LEAST_PATIENCE = 0.03, MOST_PATIENCE = 0.2;  // seconds
 
 size_t stepsOf(const NBmodel& model) {
   size_t steps = 0;
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions) steps += function.nodes.size();
+  for (const RowFunction& function : rowFunctions(model)) steps += function.nodes.size();
   return steps;
 }
 

@@ -44,14 +44,13 @@ std::vector<int> componentsOf(const NBmodel& model, int& count) {
     groups.join(term.column1, term.column2);
     if (term.row >= 0) joinInRow(term.row, term.column1);
   }
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions) {
-      if (function.row >= 0)
-        for (const int column : function.columns) joinInRow(function.row, column);
-      else
-        for (const Summand& summand : function.summands)
-          joinAll(groups, partOf(function, {&summand, 1}).columns);
-    }
+  for (const RowFunction& function : rowFunctions(model)) {
+    if (function.row >= 0)
+      for (const int column : function.columns) joinInRow(function.row, column);
+    else
+      for (const Summand& summand : function.summands)
+        joinAll(groups, partOf(function, {&summand, 1}).columns);
+  }
   for (const SpecialSet& set : data.sets) joinAll(groups, set.columns);
   for (const AllDifferent& set : data.allDifferent) joinAll(groups, set.columns);
 
@@ -133,9 +132,8 @@ std::vector<Component> split(NBmodel& model, const std::vector<int>& component, 
   }
   for (const QuadraticTerm& term : data.quadratic)
     if (term.row >= 0) ofRow[term.row] = component[term.column1];
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions)
-      if (function.row >= 0) ofRow[function.row] = component[function.columns[0]];
+  for (const RowFunction& function : rowFunctions(model))
+    if (function.row >= 0) ofRow[function.row] = component[function.columns[0]];
   for (int i = 0; i < data.rows; ++i) components[ofRow[i]].rows.push_back(i);
   for (Component& one : components) {
     one.model = std::make_unique<NBmodel>();

@@ -34,8 +34,7 @@ void settleUnused(const NBmodel& model, ModelData& region) {
   for (int j = 0; j < region.columns; ++j)
     used[j] = region.cost[j] != 0 || region.matrix.start[j] < region.matrix.start[j + 1];
   for (const QuadraticTerm& term : region.quadratic) used[term.column1] = used[term.column2] = 1;
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions) use(function.columns);
+  for (const RowFunction& function : rowFunctions(model)) use(function.columns);
   for (const SpecialSet& set : region.sets) use(set.columns);
   for (const Cone& cone : region.cones) use(cone.columns);
   for (const SemidefiniteMatrix& matrix : region.matrices)

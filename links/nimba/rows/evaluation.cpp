@@ -36,11 +36,10 @@ FunctionEvaluator::UserFunction userFunction(NBmodel& model) {
 
 ProblemEvaluation::ProblemEvaluation(NBmodel& model, const ModelData& data)
     : data_(data), evaluator_(userFunction(model)), linearRows_(nimba::linearRows(model, data)) {
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions) {
-      functions_.push_back({&function, {}, {}});
-      hasHessian_ &= function.secondDerivatives;
-    }
+  for (const RowFunction& function : rowFunctions(model)) {
+    functions_.push_back({&function, {}, {}});
+    hasHessian_ &= function.secondDerivatives;
+  }
   hasHessian_ &= enabled(FastPath::SecondDerivatives);
   place();
 }

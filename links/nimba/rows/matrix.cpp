@@ -23,9 +23,8 @@ std::vector<bool> linearRows(const NBmodel& model, const ModelData& data) {
   std::vector<bool> linear(data.rows, true);
   for (const QuadraticTerm& term : data.quadratic)
     if (term.row >= 0) linear[term.row] = false;
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions)
-      if (function.row >= 0) linear[function.row] = false;
+  for (const RowFunction& function : rowFunctions(model))
+    if (function.row >= 0) linear[function.row] = false;
   return linear;
 }
 

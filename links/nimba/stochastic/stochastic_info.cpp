@@ -47,12 +47,11 @@ EquivalentSizes sizesOf(const NBmodel& equivalent) {
     if (term.row > lastRow) ++sizes.nonlinearRows;
     lastRow = term.row;
   }
-  if (equivalent.nonlinear)
-    for (const RowFunction& function : equivalent.nonlinear->functions) {
-      const int count = static_cast<int>(function.columns.size());
-      (function.row < 0 ? sizes.objectiveNonlinears : sizes.rowNonlinears) += count;
-      ++(function.row < 0 ? sizes.nonlinearObjectives : sizes.nonlinearRows);
-    }
+  for (const RowFunction& function : rowFunctions(equivalent)) {
+    const int count = static_cast<int>(function.columns.size());
+    (function.row < 0 ? sizes.objectiveNonlinears : sizes.rowNonlinears) += count;
+    ++(function.row < 0 ? sizes.nonlinearObjectives : sizes.nonlinearRows);
+  }
   return sizes;
 }
 
