@@ -4,13 +4,14 @@
 #include <cmath>
 #include <ctime>
 
-#include "links/nimba/nimba.h"
+#include "links/nimba/data_output.h"
 #include "numerics/calendar.h"
 
 namespace {
 
 using karst::DateTime;
 using karst::isDateTime;
+using karst::nimba::give;
 
 constexpr double NO_DATE = -1e30;
 
@@ -34,11 +35,6 @@ DateTime unpack(int date, double time) {
 // Days since the week's Monday.
 int weekday(const DateTime& t) {
   return karst::weekdayOf(t) - 1;
-}
-
-template <class T>
-void give(T* to, T value) {
-  if (to) *to = value;
 }
 
 void give(const DateTime& t, int* year, int* month, int* day, int* hour, int* minute, double* second,

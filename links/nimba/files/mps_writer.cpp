@@ -157,22 +157,20 @@ class MpsWriter {
     if (data_.sets.empty() && data_.allDifferent.empty()) return;
     out_ += "SOS\n";
     int number = 0;
-    auto writeMembers = [&](const std::vector<int>& members) {
-      for (size_t k = 0; k < members.size(); ++k) {
-        out_ += "    " + names_.columns[members[k]] + " ";
-        append(out_, int(k) + 1);
-        out_ += '\n';
-      }
+    const auto writeMembers = [&](const std::vector<int>& members) {
+      for (size_t k = 0; k < members.size(); ++k)
+        appendLine(out_, "   ", names_.columns[members[k]], static_cast<int>(k) + 1);
     };
     for (const SpecialSet& set : data_.sets) {
-      std::string name = "SET" + std::to_string(++number);
-      out_ += set.type == 4 ? " CD " + name + " " + std::to_string(set.cardinality) + "\n"
-                            : " S" + std::to_string(set.type) + " " + name + "\n";
+      const std::string name = "SET" + std::to_string(++number);
+      if (set.type == 4)
+        appendLine(out_, " CD", name, set.cardinality);
+      else
+        appendLine(out_, " S" + std::to_string(set.type), name);
       writeMembers(set.columns);
     }
     for (const AllDifferent& set : data_.allDifferent) {
-      out_ += " AD SET" + std::to_string(++number) + " " + std::to_string(set.lower) + " " +
-              std::to_string(set.upper) + "\n";
+      appendLine(out_, " AD", "SET" + std::to_string(++number), set.lower, set.upper);
       writeMembers(set.columns);
     }
   }

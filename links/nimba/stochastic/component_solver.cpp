@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "links/nimba/calculations/lapack.h"
+#include "links/nimba/lapack.h"
 
 namespace karst::nimba {
 namespace {
