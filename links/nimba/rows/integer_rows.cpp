@@ -1,5 +1,6 @@
 #include "links/nimba/rows/integer_rows.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numeric>
 
@@ -23,91 +24,54 @@ bool isNear(double limit, double multiple) {
   return std::abs(limit - multiple) <= std::max(1e-6, 1e-9 * std::abs(limit));
 }
 
-using WholeTerms = std::vector<std::pair<int, long long>>;  // columns and coefficients
-
-// The integer solutions of linear equations (Hermite normal form): a point, and the steps that lead from it
-// to all others.
-class WholeSolutions {
- public:
-  explicit WholeSolutions(int columns) : point_(columns), steps_(columns, std::vector<long long>(columns)) {
-    for (int j = 0; j < columns; ++j) steps_[j][j] = 1;
-  }
-
-  // Adds an equation; false when no integer solution is left. When numbers grow too large, further equations
-  // are ignored.
-  bool keep(const WholeTerms& terms, long long rhs) {
-    std::vector<long long> change;
-    for (const std::vector<long long>& step : steps_) change.push_back(sum(terms, step));
-    const long long missing = rhs - sum(terms, point_);
-    // Euclid's algorithm, until only the first step changes the sum.
-    for (size_t k = 1; k < steps_.size(); ++k)
-      while (countable_ && change[k] != 0) {
-        const long long times = change[0] / change[k];
-        add(steps_[0], -times, steps_[k]);
-        change[0] -= times * change[k];
-        std::swap(steps_[0], steps_[k]);
-        std::swap(change[0], change[k]);
-      }
-    if (!countable_) return true;
-    if (steps_.empty() || change[0] == 0) return missing == 0;
-    if (missing % change[0] != 0) return false;
-    add(point_, missing / change[0], steps_[0]);
-    steps_.erase(steps_.begin());
-    return true;
-  }
-
- private:
-  long long sum(const WholeTerms& terms, const std::vector<long long>& values) {
-    long long total = 0;
-    for (const auto& [column, coefficient] : terms)
-      if (canMultiply(coefficient, values[column])) total += coefficient * values[column];
-    return total;
-  }
-
-  void add(std::vector<long long>& to, long long times, const std::vector<long long>& step) {
-    for (size_t j = 0; j < to.size(); ++j)
-      if (canMultiply(times, step[j])) to[j] += times * step[j];
-  }
-
-  bool canMultiply(long long a, long long b) {
-    return countable_ &= std::abs(static_cast<double>(a) * static_cast<double>(b)) < 1e15;
-  }
-
-  std::vector<long long> point_;
-  std::vector<std::vector<long long>> steps_;
-  bool countable_ = true;
-};
-
-// Whether the integer equations have a common integer solution, which each alone may have. With unbounded
-// columns, branch and bound might not terminate. `inWhole` makes a row's coefficients integer; 0
-// where nothing does.
+// Whether the integer equations have a common integer solution, which each alone may have: with unbounded
+// columns, branch and bound might not terminate. `inWhole` makes a row's coefficients integer; 0 where
+// nothing does. The right-hand sides have to be a sum of multiples of the columns (Hermite normal form).
 bool haveIntegerSolution(const ModelData& data, const std::vector<int>& inWhole) {
-  constexpr int mostColumns = 200;
-  bool isUnbounded = false;
-  int columns = 0;
-  std::vector<WholeTerms> equations(data.rows);
-  std::vector<double> rhs = data.rhs;
-  for (int j = 0; j < data.columns; ++j) {
-    const bool isFixed = data.lower[j] == data.upper[j];
-    bool occurs = false;
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
-      const int row = data.matrix.row[k];
-      if (data.rowType[row] != 'E' || inWhole[row] == 0 || data.matrix.value[k] == 0) continue;
-      if (isFixed)
-        rhs[row] -= data.matrix.value[k] * data.lower[j];
-      else
-        equations[row].emplace_back(columns, std::llround(data.matrix.value[k] * inWhole[row]));
-      occurs = !isFixed;
-    }
-    columns += occurs;
-    isUnbounded |= occurs && (isInfinite(data.lower[j]) || isInfinite(data.upper[j]));
-  }
-  if (!isUnbounded || columns > mostColumns) return true;
-  WholeSolutions solutions(columns);
+  constexpr size_t mostLines = 200;
+  constexpr double largest = 1e15;
+  std::vector<int> place(data.rows, -1);
+  std::vector<long long> rhs;
   for (int i = 0; i < data.rows; ++i)
-    if (!equations[i].empty() && std::abs(rhs[i]) < LARGEST &&
-        !solutions.keep(equations[i], std::llround(rhs[i] * inWhole[i])))
-      return false;
+    if (data.rowType[i] == 'E' && inWhole[i] != 0 && std::abs(data.rhs[i]) * inWhole[i] < largest) {
+      place[i] = static_cast<int>(rhs.size());
+      rhs.push_back(std::llround(data.rhs[i] * inWhole[i]));
+    }
+  std::vector<std::vector<long long>> columns;
+  bool isUnbounded = false;
+  for (int j = 0; j < data.columns; ++j) {
+    if (rhs.size() > mostLines || columns.size() > mostLines) return true;
+    std::vector<long long> column(rhs.size());
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+      if (const int row = data.matrix.row[k]; place[row] >= 0 && data.columnType[j] != 'C')
+        column[place[row]] = std::llround(data.matrix.value[k] * inWhole[row]);
+    if (std::ranges::all_of(column, [](long long entry) { return entry == 0; })) continue;
+    columns.push_back(std::move(column));
+    isUnbounded |= isInfinite(data.lower[j]) || isInfinite(data.upper[j]);
+  }
+  bool isCountable = isUnbounded;  // until numbers grow too large
+  const auto subtract = [&](std::vector<long long>& from, long long times,
+                            const std::vector<long long>& one) {
+    for (size_t i = 0; i < from.size() && isCountable; ++i) {
+      const double product = static_cast<double>(times) * static_cast<double>(one[i]);
+      isCountable = std::abs(static_cast<double>(from[i]) - product) < largest && std::abs(product) < largest;
+      if (isCountable) from[i] -= times * one[i];
+    }
+  };
+  for (size_t i = 0; i < rhs.size() && isCountable; ++i) {
+    // Euclid's algorithm, until only the first column has an entry in this row.
+    for (size_t k = 1; k < columns.size(); ++k)
+      while (isCountable && columns[k][i] != 0) {
+        subtract(columns[0], columns[0][i] / columns[k][i], columns[k]);
+        std::swap(columns[0], columns[k]);
+      }
+    if (!isCountable) return true;
+    const long long pivot = columns.empty() ? 0 : columns[0][i];
+    if (pivot == 0 ? rhs[i] != 0 : rhs[i] % pivot != 0) return false;
+    if (pivot == 0) continue;
+    subtract(rhs, rhs[i] / pivot, columns[0]);
+    columns.erase(columns.begin());
+  }
   return true;
 }
 

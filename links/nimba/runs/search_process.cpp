@@ -304,7 +304,6 @@ class SearchProcess {
 
   enum class Place { Alone, First, Behind };
   Place place = Place::Alone;  // among the searches that run
-  double mostWork = NB_INFINITY;
 
  private:
   using Clock = std::chrono::steady_clock;
