@@ -7,7 +7,6 @@
 
 #include "links/nimba/displayed_values.h"
 #include "links/nimba/forms/discrete_form.h"
-#include "links/nimba/forms/idle_columns.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/parameters.h"
@@ -195,7 +194,6 @@ void noteRefusal() {
 
 int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
   const RunWatch clock(model, 0);
-  const IdleColumns idle(model);
   int result = search(false);
   Solution& solution = model.solution;
   moveToTangentPoint(model, solution);

@@ -72,6 +72,21 @@ TEST(BigMForm, RowsKeepTheirFigures) {
   expectNear(other.primal(), {-4});
 }
 
+// A price rises where a limit binds: how it is written doesn't matter to the dual value.
+TEST(BigMForm, DualValuesAtAPriceStep) {
+  const Env env;
+  for (const bool isChoice : {true, false}) {
+    Model model(env);
+    const Expr x = model.column(0, 10), y = model.column(0, 20), all = x + y, beyond = 2 * all - 10;
+    model.maximise(3 * x + 2 * y +
+                   (isChoice ? call(1034, {call(1008, {all, 10}), all, beyond}) : largest({all, beyond})));
+    model.row(all, 'L', 10);
+    EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+    expectNear(model.primal(), {10, 0});
+    expectNear(model.duals(), {4});
+  }
+}
+
 // m = max(...) may be relaxed to m >= max(...) only where m is penalised.
 TEST(BigMForm, EquationsHold) {
   const Env env;

@@ -790,6 +790,26 @@ TEST(Nonlinear, ColumnsThatChangeNothingKeepNoSearchFromEnding) {
   EXPECT_EQ(model.primal(), (std::vector<double>{0, 1743, 3}));
 }
 
+// What one column alone would cost has 50 digits, so that no tangent may be taken there.
+TEST(Nonlinear, SteepCostsOfIntegersHaveAnOptimum) {
+  const Env env;
+  Model model(env);
+  constexpr int columns = 60;
+  Expr cost = 0.0, sum = 0.0;
+  for (int j = 0; j < columns; ++j) {
+    const Expr x = model.column(0, INF, 'I');
+    cost = cost + exp(0.4 * x);
+    sum = sum + x;
+  }
+  model.minimise(cost);
+  model.row(sum, 'G', 5 * columns);
+  ASSERT_EQ(model.load(), 0);
+  int status = 0;
+  EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
+  EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), columns * std::exp(2), 1e-6);
+}
+
 TEST(Nonlinear, WhatGrowsForeverHasNoOptimum) {
   const Env env;
   for (const char type : {'C', 'I'}) {

@@ -303,7 +303,7 @@ class BigMWriter {
     }
     for (int i = 0; i < model_.data.rows; ++i)
       if (defined_[i].column >= 0 && !(held_[i].above && held_[i].below))
-        form_.relaxed.emplace_back(i, defined_[i]);
+        form_.relaxed.push_back({i, defined_[i]});
   }
 
   // What an equation leaves to the column that it defines.
@@ -440,7 +440,8 @@ class BigMWriter {
       case Relation::Univariate:
         if (style_ == Style::Cones && isRoot(relation)) return rows_->root(first);
         if (isProduct(relation)) return productOf(relation);
-        return rows_->size(first, limitsOf(relation.first), sides);
+        // A size is twice what is above 0, less the value itself.
+        return sum(scaled(-1, first), 2, rows_->positivePart(first, limitsOf(relation.first), sides));
       case Relation::Largest:
       case Relation::Smallest: {
         const double sign = relation.kind == Relation::Largest ? 1 : -1;
@@ -681,30 +682,6 @@ std::optional<BigMForm> secondOrderConeForm(const NBmodel& model) {
   return form && !form->model.nonlinear ? std::move(form) : std::nullopt;
 }
 
-namespace {
-
-// A column that a relaxed equation defines may lie beyond its value where that costs nothing: such ones move
-// back onto it, those that depend on others after them.
-void settleEquations(NBmodel& model, const std::vector<std::pair<int, LinearTerm>>& equations,
-                     Solution& point) {
-  constexpr int mostPasses = 20;
-  const ModelData& data = model.data;
-  bool moved = true;
-  for (int pass = 0; moved && pass < mostPasses; ++pass) {
-    moved = false;
-    for (const auto& [row, defined] : equations) {
-      double& value = point.primal[defined.column];
-      const double settled = std::clamp(value + point.slack[row] / defined.coefficient,
-                                        data.lower[defined.column], data.upper[defined.column]);
-      moved |= std::abs(settled - value) > 1e-9 * std::max(1.0, std::abs(value));
-      value = settled;
-    }
-    if (!describePoint(model, data, point)) return;
-  }
-}
-
-}  // namespace
-
 bool BigMForm::postsolve(NBmodel& given) {
   Solution& found = model.solution;
   const ModelData& data = given.data;
@@ -721,7 +698,8 @@ bool BigMForm::postsolve(NBmodel& given) {
   const auto offer = [&](const std::vector<double>& values) {
     Solution point;
     point.primal.assign(values.begin(), values.begin() + data.columns);
-    if (!relaxed.empty() && describePoint(given, data, point)) settleEquations(given, relaxed, point);
+    // A column that a relaxed equation defines may lie beyond its value where that costs nothing.
+    if (!relaxed.empty()) moveOntoEquations(given, relaxed, point);
     best.offer(point.primal);
     return data.sense * (best.objective() - found.objective) <=
            1e-6 * std::max(1.0, std::abs(found.objective));

@@ -142,25 +142,6 @@ LinearForm BigMRows::positivePart(const LinearForm& line, const Interval& limits
   return part;
 }
 
-// A size is what the line has above 0 and what it has below.
-LinearForm BigMRows::size(const LinearForm& line, const Interval& limits, Sides sides) {
-  if (line.isConstant()) return {std::abs(line.constant), {}};
-  if (limits.low >= 0 || limits.high <= 0) {
-    const bool isOver = limits.low >= 0;
-    if (sides.below) holdKnown(line, isOver, isOver, Sides::both());
-    return scaled(isOver ? 1 : -1, line);
-  }
-  if (sides.above) limited(limits.low), limited(limits.high);
-  const LinearForm above = addColumn('C', {0, limits.high}), below = addColumn('C', {0, -limits.low});
-  hold(sum(sum(line, -1, above), 1, below), 'E');
-  if (sides.above) {
-    const LinearForm isOn = isOver(line, limits, true, {});
-    hold(sum(above, -limits.high, isOn), 'L');
-    hold(sum(below, limits.low, opposite(isOn)), 'L');
-  }
-  return sum(above, 1, below);
-}
-
 LinearForm BigMRows::root(const LinearForm& line) {
   const LinearForm column = addColumn('C', {0, UNLIMITED});
   rows.push_back({'L', line, column.terms[0].column});

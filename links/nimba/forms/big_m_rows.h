@@ -62,7 +62,6 @@ class BigMRows {
   // The line where it is above 0, else 0. Its binary column is that of `isOver`.
   LinearForm positivePart(const LinearForm& line, const Interval& limits, Sides sides,
                           bool zeroIsOver = true);
-  LinearForm size(const LinearForm& line, const Interval& limits, Sides sides);
   // A column that isn't below the root of the line.
   LinearForm root(const LinearForm& line);
   LinearForm largest(const std::vector<LinearForm>& lines, Sides sides);

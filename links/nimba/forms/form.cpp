@@ -1,7 +1,10 @@
 #include "links/nimba/forms/form.h"
 
+#include <algorithm>
+#include <cmath>
 #include <utility>
 
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/linear/linear.h"
 
 namespace karst::nimba {
@@ -13,6 +16,24 @@ bool Form::load(bool fromCode) {
   model.callback = callback;
   model.excluded = std::move(excluded);
   return isLoaded && hasUsableCoefficients(model.data);
+}
+
+bool moveOntoEquations(NBmodel& model, const std::vector<Definition>& definitions, Solution& point) {
+  constexpr int mostPasses = 20;
+  const ModelData& data = model.data;
+  bool hasMoved = true;
+  for (int pass = 0; hasMoved && pass < mostPasses; ++pass) {
+    if (!describePoint(model, data, point)) return false;
+    hasMoved = false;
+    for (const auto& [row, term] : definitions) {
+      double& value = point.primal[term.column];
+      const double defined = std::clamp(value + point.slack[row] / term.coefficient, data.lower[term.column],
+                                        data.upper[term.column]);
+      hasMoved |= std::abs(defined - value) > 1e-9 * std::max(1.0, std::abs(value));
+      value = defined;
+    }
+  }
+  return describePoint(model, data, point);
 }
 
 }  // namespace karst::nimba

@@ -6,6 +6,12 @@
 
 namespace karst::nimba {
 
+// An equation that defines a column, and the column's term in it.
+struct Definition {
+  int row;
+  LinearTerm term;
+};
+
 // A reformulation of a model that solvers find easier. Another one is a class like this, and a function that
 // gives the reformulation, or nothing where a model lacks its structure.
 struct Form {
@@ -21,6 +27,10 @@ struct Form {
   // solvers can't take.
   bool load(bool fromCode);
 };
+
+// Gives columns the values that the equations ask for which define them, within their bounds; those that
+// depend on others follow them. Describes the point in the end; false where it has no value.
+bool moveOntoEquations(NBmodel& model, const std::vector<Definition>& definitions, Solution& point);
 
 // Solves the model in that form. Gives nothing when the solver does, or its solution doesn't hold for the
 // model.

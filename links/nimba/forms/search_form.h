@@ -4,8 +4,8 @@
 
 namespace karst::nimba {
 
-// A linear problem in a form in which the preprocessing of the tree search loses no solution. Columns and
-// rows keep their places.
+// A linear problem in a form in which the preprocessing of the tree search loses no solution: some continuous
+// columns have another unit.
 class SearchForm {
  public:
   explicit SearchForm(const ModelData& problem);
@@ -15,25 +15,8 @@ class SearchForm {
   void restore(std::vector<double>& values) const;
 
  private:
-  struct Row {
-    char type;
-    double rhs;
-    std::vector<LinearTerm> terms;
-  };
-  // A column that can satisfy these rows at no cost, however large the others are. Its value comes last.
-  struct Filler {
-    int column;
-    char type;
-    double lower, upper;
-    std::vector<Row> rows;
-  };
-
-  void removeUnlockedColumns();
-  void scaleToFractionalCosts();
-
   ModelData data_;
-  std::vector<double> unit_;     // a column's value in the problem is this times that in data_
-  std::vector<Filler> fillers_;  // each may depend on those behind it
+  std::vector<double> unit_;  // a column's value in the problem is this times that in data_
 };
 
 }  // namespace karst::nimba

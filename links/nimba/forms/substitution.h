@@ -4,16 +4,13 @@
 
 namespace karst::nimba {
 
-// Presolve by substitution: a column of the objective that one equation defines, as in
-// "MIN = COST; COST = ...", is replaced by its definition. So are the residuals of a fit, which are many more
-// than its parameters. What is left is often linear or convex, and then its optimum is proved.
+// Presolve by substitution: a column of the objective that one nonlinear equation defines, as in
+// "MIN = COST; COST = ...", is replaced by its definition. What is left is often convex, and then its optimum
+// is proved.
 //
 // Rows and columns keep their places; the equations that were used become empty rows.
 struct SubstitutedForm : Form {
-  struct Definition {
-    int row, column;
-  };
-  std::vector<Definition> definitions;  // each may build on those before it
+  std::vector<Definition> definitions;
 
   using Form::Form;
   // False when a column for the objective ends outside its bounds.

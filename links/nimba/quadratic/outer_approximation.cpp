@@ -25,6 +25,7 @@ using Term = ConvexForm::Term;
 constexpr double SIZE = 1000;
 constexpr double ROUNDING = 1e-9, SETTLED = 1e-8;  // relative to the size
 constexpr int MOST_PASSES = 60;
+constexpr double STEEPEST = 1e10;  // slope of a tangent
 constexpr double LEAST_ON = 1e-9;  // a binary below this is off
 // Relative to the size: an optimum that differs by more from what the tangents say is in doubt.
 constexpr double DOUBTFUL = 1e-5;
@@ -144,12 +145,12 @@ class OuterApproximation {
     return std::clamp(relaxed_[column], low + 1, std::max(low + 1, high - 1));
   }
 
-  // Where the function ends or has an infinite slope, the tangent is taken at a point nearby. The
-  // relaxation's optimum may lie there, too.
+  // Where the function ends, or is steeper than linear solvers take, the tangent is taken at a point nearby,
+  // else farther away. The relaxation's optimum may lie there, too.
   std::optional<Tangent> tangentAt(size_t which, const std::vector<double>& point) {
     const Term& term = form_.terms[which];
     for (const bool toMiddle : {true, false})
-      for (const double inwards : {0.0, 1e-9, 1e-4}) {
+      for (const double inwards : {0.0, 1e-9, 1e-4, 0.5, 0.9, 0.99}) {
         Tangent tangent{which, point, 0, {}};
         std::vector<double>& at = tangent.point;
         for (size_t i = 0; i < at.size(); ++i) {
@@ -157,7 +158,8 @@ class OuterApproximation {
           at[i] += inwards * ((toMiddle ? middleOf(column) : relaxed_[column]) - at[i]);
         }
         if (!evaluator_.gradient(term.function, at.data(), tangent.foot, tangent.slopes) ||
-            evaluator_.wasUpright())
+            evaluator_.wasUpright() ||
+            std::ranges::any_of(tangent.slopes, [](double slope) { return std::abs(slope) > STEEPEST; }))
           continue;
         tangent.foot -= std::inner_product(at.begin(), at.end(), tangent.slopes.begin(), 0.0);
         return tangent;

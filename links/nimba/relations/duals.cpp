@@ -104,6 +104,10 @@ class Kinks {
     sides_.assign(form_.relations.size(), Side::Smooth);
     if (!completeValues(form_, values_)) return;
     for (const double value : values_) sizes_.push_back(std::max(1.0, std::abs(value)));
+    for (size_t i = 0; i < form_.relations.size(); ++i)
+      relationOf_[form_.relations[i].result] = static_cast<int>(i);
+    for (Relation& relation : form_.relations)
+      if (relation.kind == Relation::Choice) writeAsKink(relation);
     for (size_t i = 0; i < form_.relations.size(); ++i) find(static_cast<int>(i));
   }
 
@@ -122,9 +126,8 @@ class Kinks {
   void begin(TangentProgram& program) {
     columns_.assign(form_.variables(), -1);
     if (!keepsJumps_) return;
-    for (size_t i = 0; i < form_.relations.size(); ++i)
-      if (isAtJump(form_.relations[i]) && isHeld(static_cast<int>(i)))
-        columnOf(form_.relations[i].result, program);
+    for (Relation& relation : form_.relations)
+      if (isAtJump(relation) && isHeld(relation)) columnOf(relation.result, program);
   }
 
   // A kink is relaxed to an inequality for each side. If the program's solution satisfies neither as an
@@ -167,31 +170,78 @@ class Kinks {
     return isNear(relation, relation.kind == Relation::Integral ? first - std::round(first) : first, BESIDE);
   }
 
-  // Whether a row would be violated on the other side of the jump.
-  bool isHeld(int index) {
-    const double here = values_[form_.relations[index].result], first = values_[form_.relations[index].first];
-    Relation beyond{.kind = Relation::Sum, .result = form_.relations[index].result};
-    if (form_.relations[index].kind != Relation::Integral)
-      beyond.constant = 1 - here;
-    else
-      beyond.constant = here == std::round(first) ? here - 1 : here + 1;
-    std::vector<double> values = values_;
-    std::swap(form_.relations[index], beyond);
-    const bool isDefined = completeValues(form_, values);
-    std::swap(form_.relations[index], beyond);
-    return !isDefined || std::ranges::any_of(form_.rows, [&](const BoundedRow& row) {
-      double sum = 0, size = 1;
-      for (const LinearTerm& term : row.terms) {
-        sum += term.coefficient * values[term.column];
-        size = std::max(size, std::abs(term.coefficient * values[term.column]));
+  // Where both sides of a choice meet at the point, as in price steps, it is the larger or the smaller of
+  // them.
+  void writeAsKink(Relation& choice) {
+    const double apart = values_[choice.second] - values_[choice.third];
+    if (std::abs(apart) > NEAR * std::max(sizes_[choice.second], sizes_[choice.third])) return;
+    // The condition is a comparison, or 1 less one.
+    const auto of = [&](int variable) {
+      return relationOf_[variable] < 0 ? nullptr : &form_.relations[relationOf_[variable]];
+    };
+    const Relation* condition = of(choice.first);
+    if (condition && condition->kind == Relation::Sum && condition->terms.size() == 1)
+      condition = of(condition->terms[0].column);
+    if (!condition || condition->kind != Relation::Sign || !isNear(*condition, values_[condition->first]))
+      return;
+    const Relation* compared = of(condition->first);
+    std::vector<LinearTerm> terms{{condition->first, 1}};
+    if (compared) terms = compared->terms;
+    // By how much the side that is taken is larger, a little before the place and behind it.
+    double gains[2];
+    for (const int way : {0, 1}) {
+      constexpr double little = 1e-3;
+      std::vector<double> values(values_.begin(), values_.begin() + form_.columns);
+      for (const LinearTerm& term : terms) {
+        if (term.column >= form_.columns) return;
+        values[term.column] += (way == 0 ? -little : little) * sizes_[term.column] * term.coefficient;
       }
-      return sum < row.low - NEAR * size || sum > row.high + NEAR * size;
-    });
+      if (!completeValues(form_, values)) return;
+      const double gain = values[choice.second] - values[choice.third];
+      gains[way] = values[choice.first] != 0 ? gain : -gain;
+    }
+    if (gains[0] * gains[1] <= 0) return;
+    // Where the objective wants the other side, what it is worth here isn't all that counts.
+    const std::vector<double> higher = valuesWith(choice, values_[choice.result] + 1);
+    double change = 0;
+    for (const LinearTerm& term : form_.objective)
+      if (!higher.empty()) change += term.coefficient * (higher[term.column] - values_[term.column]);
+    if (change * gains[0] >= 0) return;
+    choice = {.kind = gains[0] > 0 ? Relation::Largest : Relation::Smallest,
+              .result = choice.result,
+              .first = choice.second,
+              .second = choice.third};
+  }
+
+  // All values where the relation has another result; nothing where some have none.
+  std::vector<double> valuesWith(Relation& relation, double result) {
+    Relation other{.kind = Relation::Sum, .result = relation.result, .constant = result};
+    std::vector<double> values = values_;
+    std::swap(relation, other);
+    const bool isDefined = completeValues(form_, values);
+    std::swap(relation, other);
+    return isDefined ? values : std::vector<double>();
+  }
+
+  // Whether a row would be violated on the other side of the jump.
+  bool isHeld(Relation& relation) {
+    const double here = values_[relation.result], first = values_[relation.first];
+    const double beyond = relation.kind != Relation::Integral ? 1 - here
+                          : here == std::round(first)         ? here - 1
+                                                              : here + 1;
+    const std::vector<double> values = valuesWith(relation, beyond);
+    return values.empty() || std::ranges::any_of(form_.rows, [&](const BoundedRow& row) {
+             double sum = 0, size = 1;
+             for (const LinearTerm& term : row.terms) {
+               sum += term.coefficient * values[term.column];
+               size = std::max(size, std::abs(term.coefficient * values[term.column]));
+             }
+             return sum < row.low - NEAR * size || sum > row.high + NEAR * size;
+           });
   }
 
   void find(int index) {
     const Relation& relation = form_.relations[index];
-    relationOf_[relation.result] = index;
     bool follows = false;
     for (const LinearTerm& term : relation.terms) {
       follows |= follows_[term.column];

@@ -20,6 +20,13 @@ class CodeWriter {
     push({ScalarCode::PUSHNUM, static_cast<int>(code_.numbers.size())});
     code_.numbers.push_back(value);
   }
+  // Code that stands elsewhere in the same words.
+  void copy(const CodeSpan& given) {
+    const size_t end = code_.words.size();
+    code_.words.resize(end + given.length);
+    std::copy_n(code_.words.begin() + given.start, given.length,
+                code_.words.begin() + static_cast<long>(end));
+  }
   // Adds coefficient * column to the value on top.
   void addTerm(double coefficient, int column) {
     pushNumber(coefficient);
