@@ -103,7 +103,8 @@ bool Incumbent::isFeasible(const Solution& point) const {
   if (use_ != Use::GlobalSearch) return point.relativeInfeasibility <= feasibilityTolerance(model_);
   constexpr double rounding = 1e-11;
   return point.relativeInfeasibility <= rounding ||
-         point.infeasibility <= std::clamp(realParameter(model_, Parameter::NonlinearFeasibility), 1e-9, 1e-6);
+         point.infeasibility <=
+             std::clamp(realParameter(model_, Parameter::NonlinearFeasibility), 1e-9, 1e-6);
 }
 
 // False where the values are no solution.
@@ -140,7 +141,8 @@ bool Incumbent::offer(std::vector<double> values) {
 }
 
 bool Incumbent::take(Solution found) {
-  const double gain = isEmpty() ? NB_INFINITY : sureObjective(model_.data, best_) - sureObjective(model_.data, found);
+  const double gain =
+      isEmpty() ? NB_INFINITY : sureObjective(model_.data, best_) - sureObjective(model_.data, found);
   if (!(gain >= 0)) return false;
   best_ = std::move(found);
   if (use_ == Use::Search && gain > 0) keepIncumbent(model_, best_);

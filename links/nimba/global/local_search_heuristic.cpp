@@ -51,7 +51,7 @@ std::vector<double> LocalSearchHeuristic::nextPoint() {
     return startingPoint(data_);
   }
   if (started_ < starts_ && (started_ % 2 == 0 || suggested_.empty()))
-    return Multistart(data_).at(started_++);
+    return multistartPoint(data_, started_++);
   if (suggested_.empty()) return {};
   std::vector<double> point = std::move(suggested_.back());
   suggested_.pop_back();

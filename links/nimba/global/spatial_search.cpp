@@ -10,10 +10,10 @@
 #include <utility>
 
 #include "fast_paths/fast_paths.h"
+#include "links/nimba/displayed_values.h"
 #include "links/nimba/global/branching.h"
 #include "links/nimba/global/growth_bounds.h"
 #include "links/nimba/global/local_search_heuristic.h"
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/global/relaxation.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
@@ -380,8 +380,8 @@ SpatialResult SpatialSearch::run() {
 
 }  // namespace
 
-SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const Relations& form,
-                              Incumbent& best, RunWatch& watch, StallLimit patience) {
+SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const Relations& form, Incumbent& best,
+                              RunWatch& watch, StallLimit patience) {
   return SpatialSearch(model, data, form, best, watch, patience).run();
 }
 

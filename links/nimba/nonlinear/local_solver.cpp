@@ -212,17 +212,16 @@ class LocalSearch {
 
   void tryStarts(int starts) {
     const int rescueStarts = effort_ == Effort::Full ? RESCUE_STARTS : QUICK_RESCUE_STARTS;
-    const Multistart further(tightened_);
     const int threads = effort_ == Effort::Full ? intParameter(model_, Parameter::Threads) : 1;
     for (int attempt = 0; attempt < starts + rescueStarts; ++attempt) {
       if (shallStop() || (attempt >= starts && hasPoint(best_.status))) return;
       if (attempt == 1 && starts > 2 && threads > 1 && watch_.workUsed() * starts > WORTH_PROCESSES) {
-        if (!tryStartsSideBySide(further, starts, threads)) return;
+        if (!tryStartsSideBySide(starts, threads)) return;
         attempt = starts - 1;
         continue;
       }
       if (attempt >= starts) barrierUpdate_ = BarrierUpdate::Monotone;
-      if (!keep(solutionFrom(startOf(attempt, starts, further), attempt), attempt, starts)) return;
+      if (!keep(solutionFrom(startOf(attempt, starts), attempt), attempt, starts)) return;
     }
   }
 
@@ -285,7 +284,7 @@ class LocalSearch {
 
   // Runs the starts in processes, since the solver can't run on several threads. False when no further start
   // is worth a try.
-  bool tryStartsSideBySide(const Multistart& further, int starts, int threads) {
+  bool tryStartsSideBySide(int starts, int threads) {
     const int parts = std::min(starts - 1, PARTS_OF_THREAD * threads);
     bool goOn = true;
     runSideBySide(
@@ -294,7 +293,7 @@ class LocalSearch {
           best_ = {};
           iterations_ = tried_ = 0;
           for (int attempt = 1 + part; attempt < starts && !shallStop(); attempt += parts)
-            if (!keep(solutionFrom(further.at(attempt - 1), attempt), attempt, 1)) break;
+            if (!keep(solutionFrom(multistartPoint(tightened_, attempt - 1), attempt), attempt, 1)) break;
           found = std::move(best_);
           found.nonlinearIterations = iterations_;
           found.nodes = tried_;
@@ -342,9 +341,9 @@ class LocalSearch {
     return start;
   }
 
-  std::vector<double> startOf(int attempt, int starts, const Multistart& further) const {
+  std::vector<double> startOf(int attempt, int starts) const {
     if (attempt == 0) return firstPoint();
-    if (attempt != starts) return further.at(attempt - 1);
+    if (attempt != starts) return multistartPoint(tightened_, attempt - 1);
     // After all starts have failed: 0, or the bound next to it. Large systems of equations can rarely be
     // solved from an arbitrary point.
     std::vector<double> start(data_.columns);

@@ -12,16 +12,16 @@ constexpr int TOGETHER = 9;  // points that are spread together
 
 }  // namespace
 
-std::vector<double> Multistart::at(int number) const {
-  const int width = data_.columns + 1;
+std::vector<double> multistartPoint(const ModelData& data, int number) {
+  const int width = data.columns + 1;
   int seed = 1 + number / TOGETHER;
   const std::vector<double> sample = latinHypercube(TOGETHER, width, seed);
   const double* part = sample.data() + static_cast<size_t>(number % TOGETHER) * width;
-  const double reach = std::pow(10, 3 * part[data_.columns]);
-  std::vector<double> start(data_.columns);
-  for (int j = 0; j < data_.columns; ++j) {
-    const bool fromBelow = !isInfinite(data_.lower[j]), fromAbove = !isInfinite(data_.upper[j]);
-    double low = data_.lower[j], high = data_.upper[j];
+  const double reach = std::pow(10, 3 * part[data.columns]);
+  std::vector<double> start(data.columns);
+  for (int j = 0; j < data.columns; ++j) {
+    const bool fromBelow = !isInfinite(data.lower[j]), fromAbove = !isInfinite(data.upper[j]);
+    double low = data.lower[j], high = data.upper[j];
     if (!fromBelow) low = fromAbove ? high - reach : -reach;
     if (!fromAbove) high = fromBelow ? low + reach : reach;
     start[j] = low + part[j] * (high - low);

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/lapack.h"
 #include "links/nimba/displayed_values.h"
+#include "links/nimba/lapack.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/search_library.h"
