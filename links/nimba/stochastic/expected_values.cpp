@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <numeric>
 
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/runs/parallel.h"
+#include "links/nimba/stochastic/benders.h"
 #include "links/nimba/stochastic/deterministic_solver.h"
 
 namespace karst::nimba {
@@ -44,10 +46,34 @@ int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario,
   return code;
 }
 
+// The scenarios of a linear model, which differ in some numbers only.
+int solveSubproblems(const NBmodel& model, Subproblems& subproblems, const std::vector<double>& firstStage,
+                     RunWatch& watch, ScenariosAlone& result) {
+  std::vector<double> expected(subproblems.tasks());
+  std::vector<int> infeasible(subproblems.tasks(), subproblems.count());
+  const int code = subproblems.solve(firstStage, 1, &watch, [&](int task, const Subproblems::Answer& answer) {
+    const bool isSolved = answer.outcome == ComponentSolver::Outcome::Solved;
+    expected[task] += isSolved ? subproblems.probability(answer.node) * answer.value : std::nan("");
+    if (answer.outcome == ComponentSolver::Outcome::Infeasible)
+      infeasible[task] = std::min(infeasible[task], answer.node);
+  });
+  const ModelData& first = subproblems.firstStage();
+  const double sum = std::accumulate(expected.begin(), expected.end(), first.constant) +
+                     std::inner_product(firstStage.begin(), firstStage.end(), first.cost.begin(), 0.0);
+  if (code == NB_OK && !std::isnan(sum)) result.expected = model.data.sense * sum;
+  if (const int least = std::ranges::min(infeasible); least < subproblems.count()) result.infeasible = least;
+  return code;
+}
+
 }  // namespace
 
 int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, const std::vector<double>* firstStage,
                         int status, RunWatch& watch, ScenariosAlone& result) {
+  if (canDecompose(model))
+    if (const auto subproblems =
+            Subproblems::create(model, layout, layout.tree.levels() - 1, firstStage != nullptr))
+      return solveSubproblems(model, *subproblems, firstStage ? *firstStage : std::vector<double>(), watch,
+                              result);
   // The host's functions are called on its own thread only, and nonlinear solvers run one at a time anyway.
   const int threads = model.nonlinear ? 1 : std::max(intParameter(model, Parameter::Threads), 1);
   const int scenarios = layout.tree.scenarios();

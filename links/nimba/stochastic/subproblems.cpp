@@ -54,23 +54,29 @@ struct Subproblems::Component {
   std::vector<double> randomValues;  // node after node
 };
 
-std::unique_ptr<Subproblems> Subproblems::create(NBmodel& model, const ScenarioLayout& layout) {
+std::unique_ptr<Subproblems> Subproblems::create(NBmodel& model, const ScenarioLayout& layout, int level,
+                                                 bool isFirstStageFixed) {
   try {
-    return std::unique_ptr<Subproblems>(new Subproblems(model, layout));
+    return std::unique_ptr<Subproblems>(new Subproblems(model, layout, level, isFirstStageFixed));
   } catch (const NotLinear&) {
     return nullptr;
   }
 }
 
-Subproblems::Subproblems(NBmodel& model, const ScenarioLayout& layout) : model_(model), layout_(layout) {
-  const ScenarioTree own = layout.tree.subtree(1, 0);
+Subproblems::Subproblems(NBmodel& model, const ScenarioLayout& layout, int level, bool isFirstStageFixed)
+    : model_(model), layout_(layout), level_(level) {
+  const ScenarioTree own = layout.tree.subtree(level, 0);
   ownColumns_ = layout.columns.on(own);
   ownRows_ = layout.rows.on(own);
+  if (isFirstStageFixed) {
+    firstColumns_ = ownColumns_.membersAt(0);
+    firstRows_ = ownRows_.membersAt(0);
+  }
   const ModelData first = writeSubproblem(model, {own, ownColumns_, ownRows_});
   std::vector<std::vector<LinearEntry>> differences(count());
   const int threads = std::max(intParameter(model, Parameter::Threads), 1);
   inParallel(count() - 1, threads, [&](int number, int) {
-    const ScenarioLayout other{layout.tree.subtree(1, number + 1), ownColumns_, ownRows_};
+    const ScenarioLayout other{layout.tree.subtree(level, number + 1), ownColumns_, ownRows_};
     differences[number + 1] = compareLinear(first, writeSubproblem(model, other));
   });
   std::vector<LinearEntry> random;  // what differs anywhere, with the first subproblem's numbers
@@ -104,12 +110,11 @@ Subproblems::Subproblems(NBmodel& model, const ScenarioLayout& layout) : model_(
 std::vector<Subproblems::Component*> Subproblems::findComponents(const ModelData& first,
                                                                  const std::vector<LinearEntry>& random) {
   const SparseMatrix& matrix = first.matrix;
-  const int firstColumns = ownColumns_.membersAt(0), firstRows = ownRows_.membersAt(0);
   Groups groups(first.rows + first.columns);
-  for (int j = firstColumns; j < first.columns; ++j)
+  for (int j = firstColumns_; j < first.columns; ++j)
     for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) groups.join(matrix.row[k], first.rows + j);
   for (const LinearEntry& entry : random)
-    if (entry.row >= 0 && entry.column >= firstColumns) groups.join(entry.row, first.rows + entry.column);
+    if (entry.row >= 0 && entry.column >= firstColumns_) groups.join(entry.row, first.rows + entry.column);
   std::vector<int> numberOf(first.rows + first.columns, -1);
   const auto componentOf = [&](int member) -> Component& {
     int& number = numberOf[groups.find(member)];
@@ -120,14 +125,14 @@ std::vector<Subproblems::Component*> Subproblems::findComponents(const ModelData
     return components_[number];
   };
 
-  std::vector<int> stageRows(firstRows), stageColumns(firstColumns), rowPlace(first.rows, -1),
+  std::vector<int> stageRows(firstRows_), stageColumns(firstColumns_), rowPlace(first.rows, -1),
       columnPlace(first.columns);
   std::iota(stageRows.begin(), stageRows.end(), 0);
   std::iota(stageColumns.begin(), stageColumns.end(), 0);
   firstStage_ = partOf(first, stageRows, stageColumns, rowPlace);
   firstStage_.constant = first.constant;
-  for (int i = firstRows; i < first.rows; ++i) componentOf(i).rows.push_back(i);
-  for (int j = firstColumns; j < first.columns; ++j) {
+  for (int i = firstRows_; i < first.rows; ++i) componentOf(i).rows.push_back(i);
+  for (int j = firstColumns_; j < first.columns; ++j) {
     std::vector<int>& columns = componentOf(first.rows + j).columns;
     columnPlace[j] = static_cast<int>(columns.size());
     columns.push_back(j);
@@ -138,10 +143,10 @@ std::vector<Subproblems::Component*> Subproblems::findComponents(const ModelData
     component.numbers.insert(component.numbers.end(), component.data.cost.begin(), component.data.cost.end());
   }
 
-  for (int j = 0; j < firstColumns; ++j)
+  for (int j = 0; j < firstColumns_; ++j)
     for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
       const int row = matrix.row[k];
-      if (row < firstRows || std::binary_search(random.begin(), random.end(), LinearEntry{row, j, 0}))
+      if (row < firstRows_ || std::binary_search(random.begin(), random.end(), LinearEntry{row, j, 0}))
         continue;
       componentOf(row).couplings.push_back({rowPlace[row], j});
       componentOf(row).numbers.push_back(matrix.value[k]);
@@ -149,7 +154,7 @@ std::vector<Subproblems::Component*> Subproblems::findComponents(const ModelData
   std::vector<Component*> owners;
   for (const auto& [row, column, value] : random) {
     owners.push_back(nullptr);
-    if (row < 0 && column < firstColumns) continue;
+    if (row < 0 && column < firstColumns_) continue;
     Component& component = componentOf(row < 0 ? first.rows + column : row);
     owners.back() = &component;
     if (column < 0) {
@@ -159,7 +164,7 @@ std::vector<Subproblems::Component*> Subproblems::findComponents(const ModelData
     } else {
       component.random.push_back(static_cast<int>(component.numbers.size()));
       component.numbers.push_back(value);
-      if (column < firstColumns)
+      if (column < firstColumns_)
         component.couplings.push_back({rowPlace[row], column});
       else
         component.changing.push_back({rowPlace[row], columnPlace[column]});

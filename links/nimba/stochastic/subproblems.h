@@ -16,14 +16,16 @@ namespace karst::nimba {
 // some numbers only. They are solved on all threads; the results don't depend on how many there are.
 class Subproblems {
  public:
-  // Null when a subproblem isn't linear, or has a row without value.
-  static std::unique_ptr<Subproblems> create(NBmodel& model, const ScenarioLayout& layout);
+  // There is one for each node of a level. Where the first stage isn't fixed, they have its columns and rows
+  // too. Null when a subproblem isn't linear, or has a row without value.
+  static std::unique_ptr<Subproblems> create(NBmodel& model, const ScenarioLayout& layout, int level = 1,
+                                             bool isFirstStageFixed = true);
   ~Subproblems();
 
   // The rows and columns of the first stage, with the expected costs. All objectives here are minimised.
   const ModelData& firstStage() const { return firstStage_; }
-  int count() const { return layout_.tree.nodes(1); }
-  double probability(int node) const { return layout_.tree.probability(1, node); }
+  int count() const { return layout_.tree.nodes(level_); }
+  double probability(int node) const { return layout_.tree.probability(level_, node); }
 
   struct Answer : ComponentSolver::Answer {
     int component = 0, node = 0;
@@ -41,7 +43,7 @@ class Subproblems {
   using Bases = std::vector<std::vector<unsigned char>>;
   Bases& bases() { return bases_; }
 
-  // Put an answer into the solution of the deterministic equivalent.
+  // Put an answer into the solution of the deterministic equivalent; for those of level 1.
   void takePrimal(const Answer& answer, std::vector<double>& primal) const;
   void addDuals(const Answer& answer, double weight, std::vector<double>& duals,
                 std::vector<double>& reducedCosts) const;
@@ -49,14 +51,16 @@ class Subproblems {
  private:
   struct Component;
 
-  Subproblems(NBmodel& model, const ScenarioLayout& layout);
+  Subproblems(NBmodel& model, const ScenarioLayout& layout, int level, bool isFirstStageFixed);
   std::vector<Component*> findComponents(const ModelData& first, const std::vector<LinearEntry>& random);
   void solveComponent(int component, int node, const std::vector<double>& firstStage,
                       std::unique_ptr<ComponentSolver>& solver, Answer& answer);
 
   NBmodel& model_;
   const ScenarioLayout& layout_;
-  Copies ownColumns_, ownRows_;  // of the first subproblem
+  int level_;
+  Copies ownColumns_, ownRows_;           // of the first subproblem
+  int firstColumns_ = 0, firstRows_ = 0;  // of the first stage, if it is fixed
   ModelData firstStage_;
   std::vector<Component> components_;
   int parts_ = 1, clusters_ = 1;  // of components; of nodes
