@@ -6,7 +6,6 @@
 
 #include "links/nimba/lapack.h"
 #include "links/nimba/conic/conic_solver.h"
-#include "links/nimba/conic/independent_equations.h"
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/search_library.h"
 
@@ -349,16 +348,6 @@ void ConicForm::addCone(ConeKind kind, std::vector<Row> rows, int order) {
   std::move(rows.begin(), rows.end(), std::back_inserter(rows_));
 }
 
-void ConicForm::leaveOutDependent() {
-  std::vector<LinearEquation> equations;
-  for (const Row& row : equations_) equations.push_back({row.terms, row.rhs});
-  const std::optional<std::vector<bool>> isIndependent = findIndependent(equations, data_.columns);
-  isContradictory_ = !isIndependent;
-  if (isContradictory_) return;
-  size_t next = 0;
-  std::erase_if(equations_, [&](const Row&) { return !(*isIndependent)[next++]; });
-}
-
 void ConicForm::leaveOutFar(double farthest) {
   const auto isNear = [&](const Row& row) {
     return row.terms.empty() || std::ranges::any_of(row.terms, [&](const LinearTerm& term) {
@@ -380,7 +369,6 @@ bool ConicForm::keepsFarLimits(const ConePoint& point) const {
 }
 
 void ConicForm::finish() {
-  leaveOutDependent();
   addCone(ConeKind::Zero, std::move(equations_));
   addCone(ConeKind::Nonnegative, std::move(limits_));
   linear_.clear();

@@ -16,7 +16,6 @@ class ConicForm {
 
   const ConeProgram& program() const { return program_; }
   bool hasConeRows() const { return !squared_.empty(); }  // quadratic ones that aren't convex
-  bool isContradictory() const { return isContradictory_; }  // equations alone have no solution
   // False where a limit that was left out may matter.
   bool keepsFarLimits(const ConePoint& point) const;
   // Duals and reduced costs in the problem's own terms.
@@ -53,13 +52,11 @@ class ConicForm {
   std::map<int, int> definitionsOf(const SemidefiniteMatrix& matrix) const;
   // order: of a semidefinite matrix; other cones are as large as their rows are many.
   void addCone(ConeKind kind, std::vector<Row> rows, int order = 0);
-  void leaveOutDependent();
   void leaveOutFar(double farthest);
   void finish();
 
   const ModelData& data_;
   ConeProgram program_;
-  bool isContradictory_ = false;
   std::vector<Row> equations_, limits_, rows_, farLimits_;
   std::vector<std::vector<LinearTerm>> linear_;  // of the problem's rows
   std::vector<SquaredLimit> squared_;

@@ -39,10 +39,6 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
     }
   std::optional<ConicForm> form = ConicForm::write(data, farthest);
   if (!form || model.nonlinear) return NB_ERR_CONE_ROWS;
-  if (form->isContradictory()) {
-    solution.status = NB_STATUS_INFEASIBLE;
-    return NB_OK;
-  }
   const SolverLock lock(SharedState::NonlinearAlgebra, watch);
   if (!lock) return watch.reason();
   const auto solve = [&](const ConeProgram& program) {

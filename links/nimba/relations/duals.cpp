@@ -7,7 +7,6 @@
 #include <cmath>
 #include <optional>
 
-#include "links/nimba/conic/independent_equations.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/relations/relations.h"
@@ -349,6 +348,33 @@ class Kinks {
   bool keepsJumps_ = false;
 };
 
+// Whether the rows can be taken away one after the other so that each has a column that no other one has:
+// then they are linearly independent, whatever their coefficients are.
+bool areSurelyIndependent(const std::vector<std::vector<LinearTerm>>& rows, int columns) {
+  std::vector<int> uses(columns), sums(columns);  // of the rows in which each column still stands
+  for (size_t i = 0; i < rows.size(); ++i)
+    for (const LinearTerm& term : rows[i]) {
+      ++uses[term.column];
+      sums[term.column] += static_cast<int>(i);
+    }
+  std::vector<int> single;
+  for (int j = 0; j < columns; ++j)
+    if (uses[j] == 1) single.push_back(j);
+  size_t taken = 0;
+  while (!single.empty()) {
+    const int column = single.back();
+    single.pop_back();
+    if (uses[column] != 1) continue;
+    ++taken;
+    const int row = sums[column];
+    for (const LinearTerm& term : rows[row]) {
+      sums[term.column] -= row;
+      if (--uses[term.column] == 1) single.push_back(term.column);
+    }
+  }
+  return taken == rows.size();
+}
+
 // The problem's linearisation at a solution, with the integers fixed.
 class Tangent {
  public:
@@ -405,12 +431,10 @@ class Tangent {
           std::abs(data_.sense * solution_.reducedCost[j] - prices[j]) > room)
         return false;
     }
-    std::vector<LinearEquation> equations;
+    std::vector<std::vector<LinearTerm>> binding;
     for (int i = 0; i < data_.rows; ++i)
-      if (binds_[i]) equations.push_back({between[i], 0});
-    const auto isIndependent = findIndependent(equations, data_.columns);
-    return isIndependent &&
-           std::find(isIndependent->begin(), isIndependent->end(), false) == isIndependent->end();
+      if (binds_[i]) binding.push_back(std::move(between[i]));
+    return areSurelyIndependent(binding, data_.columns);
   }
 
   // The linearised problem. Binding rows and limits are relaxed by a unit: where duals aren't unique, this
