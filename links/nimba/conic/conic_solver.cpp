@@ -96,8 +96,7 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
   const bool isInDoubt = solution.status == NB_STATUS_FEASIBLE ||
                          (solution.status == NB_STATUS_UNBOUNDED && !form->hasConeRows());
   if (isInDoubt && data.cones.empty() && data.matrices.empty())
-    solution.status =
-        hasRecessionDirection(model, data, watch) ? NB_STATUS_UNBOUNDED : NB_STATUS_FEASIBLE;
+    solution.status = hasRecessionDirection(model, data, watch) ? NB_STATUS_UNBOUNDED : NB_STATUS_FEASIBLE;
   return watch.reason();
 }
 

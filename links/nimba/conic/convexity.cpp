@@ -9,6 +9,9 @@
 namespace karst::nimba {
 namespace {
 
+constexpr double ROUNDING = 1e-9;  // of the eigenvalues, relative to the largest number
+constexpr double SIZE = 1e3;       // of that number, so that the factors don't replace pivots
+
 // Whether the matrix of a row's quadratic terms, times `sign`, is positive semidefinite: a sparse
 // factorisation counts the negative eigenvalues, with a little more on the diagonal for rounding.
 bool isSemidefinite(std::span<const QuadraticTerm> terms, double sign) {
@@ -35,10 +38,10 @@ bool isSemidefinite(std::span<const QuadraticTerm> terms, double sign) {
     values.push_back(value);
   };
   for (const QuadraticTerm& term : terms)
-    add(placeOf(term.column2), placeOf(term.column1), sign * term.coefficient);
-  for (int i = 0; i < size; ++i) add(i, i, 1e-9 * largest);
+    add(placeOf(term.column2), placeOf(term.column1), SIZE / largest * sign * term.coefficient);
+  for (int i = 0; i < size; ++i) add(i, i, SIZE * ROUNDING);
 
-  SymmetricFactors factors(size, rowIndices, columnIndices);
+  SymmetricFactors factors(rowIndices, columnIndices, std::vector<bool>(size, true));
   factors.values = std::move(values);
   return factors.factorize() && factors.negativePivots() == 0;
 }

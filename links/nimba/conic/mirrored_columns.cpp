@@ -71,7 +71,8 @@ std::vector<QuadraticTerm> joinTerms(const std::vector<QuadraticTerm>& given,
   }
   std::vector<QuadraticTerm> terms;
   for (const auto& [place, coefficient] : joined)
-    terms.push_back({std::get<0>(place), std::get<1>(place), std::get<2>(place), coefficient});
+    if (coefficient != 0)
+      terms.push_back({std::get<0>(place), std::get<1>(place), std::get<2>(place), coefficient});
   return terms;
 }
 

@@ -85,7 +85,7 @@ SchurComplement::SchurComplement(const ConeProgram& program, const std::vector<P
     for (size_t r = 0; r < matrix.places.size(); ++r)
       for (size_t s = 0; s <= r; ++s) add(matrix.places[r], matrix.places[s]);
   }
-  factors_ = std::make_unique<QuasidefiniteFactors>(rows, columns, std::move(isPositive));
+  factors_ = std::make_unique<SymmetricFactors>(rows, columns, std::move(isPositive));
   factors_->values = std::move(values);
 }
 

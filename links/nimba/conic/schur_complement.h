@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "links/nimba/conic/cone_program.h"
-#include "links/nimba/conic/quasidefinite_factors.h"
 #include "links/nimba/conic/semidefinite_cone.h"
+#include "links/nimba/conic/symmetric_factors.h"
 
 namespace karst::nimba {
 
@@ -91,7 +91,7 @@ class SchurComplement {
   std::vector<LinearTerm> unequalWeights_;
   int unknowns_ = 0;
   size_t firstScalingEntry_ = 0;  // of the factors' values: those that the cones change
-  std::unique_ptr<QuasidefiniteFactors> factors_;
+  std::unique_ptr<SymmetricFactors> factors_;
 
   const StepTask nothing_;
   // Space to work in.

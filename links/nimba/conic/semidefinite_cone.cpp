@@ -11,7 +11,7 @@ namespace karst::nimba {
 namespace {
 
 constexpr double UNLIMITED = std::numeric_limits<double>::infinity();
-constexpr double SLOWNESS = 12;  // of sums over single elements relative to a product of matrices
+constexpr double SLOWNESS = 12;         // of sums over single elements relative to a product of matrices
 constexpr double SMALLEST_PART = 1e-7;  // relative to the largest one
 
 const double HALF_ROOT = std::sqrt(0.5);
