@@ -34,6 +34,8 @@ void dgesdd_(const char* job, const int* m, const int* n, double* a, const int* 
 void dsygst_(const int* kind, const char* uplo, const int* n, double* a, const int* lda, const double* b,
              const int* ldb, int* info);
 void dpotrf_(const char* uplo, const int* n, double* a, const int* lda, int* info);
+void dtrtri_(const char* uplo, const char* diagonal, const int* n, double* a, const int* lda, int* info);
+void dpotri_(const char* uplo, const int* n, double* a, const int* lda, int* info);
 void dgetrf_(const int* m, const int* n, double* a, const int* lda, int* pivots, int* info);
 void dgetri_(const int* n, double* a, const int* lda, const int* pivots, double* work, const int* lwork,
              int* info);

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <set>
 
-#include "links/nimba/lapack.h"
 #include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/lapack.h"
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/search_library.h"
 

@@ -9,6 +9,7 @@
 
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/incumbent.h"
+#include "links/nimba/lapack.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/active_set.h"
 #include "links/nimba/rows/bounds_from_rows.h"
@@ -86,17 +87,14 @@ std::optional<RegularizedProblem> regularizedProblem(const ModelData& data, cons
     problem.error += added[j] * reach[j] * reach[j] / 2;
   }
   if (!(problem.error <= 10 * error)) return {};
-  // Column k of the root solves factor' y = e(k).
-  problem.root.resize(n * n);
+  // By columns, the lower triangular factor is an upper triangular one.
+  int info = 0;
+  dtrtri_("U", "N", &data.columns, factor.data(), &data.columns, &info);
+  problem.root = std::move(factor);
   problem.minimum.resize(n);
   for (size_t k = 0; k < n; ++k) {
     double* column = problem.root.data() + k * n;
-    column[k] = 1 / factor[k * n + k];
-    for (size_t i = k; i-- > 0;) {
-      double sum = 0;
-      for (size_t j = i + 1; j <= k; ++j) sum += factor[j * n + i] * column[j];
-      column[i] = -sum / factor[i * n + i];
-    }
+    std::fill(column + k + 1, column + n, 0.0);
     const double slope = std::inner_product(column, column + n, problem.cost.begin(), 0.0);
     for (size_t j = 0; j < n; ++j) problem.minimum[j] -= slope * column[j];
   }

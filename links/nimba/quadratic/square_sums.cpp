@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/lapack.h"
 #include "links/nimba/rows/groups.h"
 
 namespace karst::nimba {
@@ -71,23 +72,16 @@ bool factorise(Part& part, double flat) {
   return true;
 }
 
-// The inverse of a positive definite matrix.
-std::vector<double> inverseOf(Part part, double flat) {
+// The inverse of a positive definite matrix; empty where it isn't one.
+std::vector<double> inverseOf(const Part& part, double flat) {
+  const int size = static_cast<int>(part.columns.size());
   const size_t n = part.columns.size();
-  for (size_t i = 0; i < n; ++i) part.at(i, i) += flat;
-  if (!factorise(part, 0)) return {};
-  std::vector<double> root(n * n), inverse(n * n);  // the factor's inverse
-  for (size_t k = 0; k < n; ++k) {
-    root[k * n + k] = 1 / part.at(k, k);
-    for (size_t i = k + 1; i < n; ++i) {
-      double sum = 0;
-      for (size_t j = k; j < i; ++j) sum += part.at(i, j) * root[j * n + k];
-      root[i * n + k] = -sum / part.at(i, i);
-    }
-  }
-  for (size_t k = 0; k < n; ++k)
-    for (size_t i = 0; i <= k; ++i)
-      for (size_t j = 0; j <= i; ++j) inverse[i * n + j] += root[k * n + i] * root[k * n + j];
+  std::vector<double> inverse = part.curvature;
+  for (size_t i = 0; i < n; ++i) inverse[i * n + i] += flat;
+  int info = 0;
+  dpotrf_("U", &size, inverse.data(), &size, &info);
+  if (info == 0) dpotri_("U", &size, inverse.data(), &size, &info);
+  if (info != 0) return {};
   for (size_t i = 0; i < n; ++i)
     for (size_t j = 0; j < i; ++j) inverse[j * n + i] = inverse[i * n + j];
   return inverse;
