@@ -17,6 +17,8 @@ std::vector<Definition> findDefinitions(const NBmodel& model) {
   std::vector<int> others = nonlinearColumns(model);
   for (const SpecialSet& set : data.sets) others.insert(others.end(), set.columns.begin(), set.columns.end());
   for (const SemiContinuous& semi : data.semiContinuous) others.push_back(semi.column);
+  for (const SemidefiniteMatrix& matrix : data.matrices)
+    for (const SemidefiniteMatrix::Element& element : matrix.elements) others.push_back(element.column);
   sortUnique(others);
 
   std::vector<bool> isUsed = linearRows(model, data);
