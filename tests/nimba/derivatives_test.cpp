@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/row_reader.h"
 #include "tests/nimba/test_model.h"
 
@@ -77,6 +78,18 @@ TEST(Derivatives, AgreeWithDifferences) {
   };
   for (const auto& one : cases) check(one.what, one.value, one.pairs);
   check("sum of products", products, 2);
+}
+
+// A difference of huge numbers may come out as 0, and so may the slope of its square.
+TEST(Derivatives, SquaresOfRoundingErrorsAreNoExactZeros) {
+  const Env env;
+  Model model(env);
+  const Expr a = model.column(-INF, INF), b = model.column(-INF, INF), c = model.column(-INF, INF);
+  model.minimise(pow(127 - b * exp(c) - a, 2));
+  ASSERT_EQ(model.load(), 0);
+  ProblemEvaluation evaluation(*model.handle, model.handle->data);
+  const double point[] = {1e20, -1e20, 0};
+  EXPECT_GT(evaluation.objectiveError(point), 1e4);
 }
 
 }  // namespace

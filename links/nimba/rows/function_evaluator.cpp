@@ -185,7 +185,9 @@ double FunctionEvaluator::value(const RowFunction& function, const double* colum
   return std::isfinite(total.value()) ? total.value() : std::nan("");
 }
 
-// First-order error analysis: each node's own rounding reaches the result by the derivative.
+// Error analysis: each node's own rounding reaches the result by the derivative. Where both factors of a
+// product are all rounding, as in the square of a difference of huge numbers, the slopes are 0, but the error
+// isn't.
 double FunctionEvaluator::roundingError(const RowFunction& function, const double* columns) {
   evaluate(function, columns);
   differentiateNodes(function, false);
@@ -195,10 +197,18 @@ double FunctionEvaluator::roundingError(const RowFunction& function, const doubl
     size += std::abs(term.coefficient * columns[function.columns[term.column]]);
   for (const Summand& summand : function.summands) {
     spreadAdjoints(function, summand);
-    for (int i = summand.firstNode; i < summand.endNode; ++i)
-      if (const ExpressionNode::Kind kind = function.nodes[i].kind;
-          adjoints_[i] != 0 && kind != ExpressionNode::Column && kind != ExpressionNode::Number)
-        size += std::abs(summand.coefficient * adjoints_[i]) * largestPart(function, i, columns);
+    for (int i = summand.firstNode; i < summand.endNode; ++i) {
+      const ExpressionNode& node = function.nodes[i];
+      if (adjoints_[i] == 0 || node.kind == ExpressionNode::Column || node.kind == ExpressionNode::Number)
+        continue;
+      double own = largestPart(function, i, columns);
+      if (node.kind == ExpressionNode::Product) {
+        const Argument* factors = function.arguments.data() + node.firstArgument;
+        own += ROUNDING * largestPart(function, factors[0].node, columns) *
+               largestPart(function, factors[1].node, columns);
+      }
+      size += std::abs(summand.coefficient * adjoints_[i]) * own;
+    }
   }
   return ROUNDING * size;
 }
