@@ -154,6 +154,11 @@ TEST(SolvedAnswers, PriceWhatOneMoreUnitBrings) {
       {"MAX = @IF(Y #GE# 5, 3*Y, Y); [R] 2*X + Y <= 10; X <= 10; Y <= 12;", "3.000"},
       {"MAX = @IF(X #LE# 3, X, 2*X - 3); [R] 2*X + Y = 20; X <= 20; Y <= 20;", "1.000"},
       {"MAX = 5*X - @IF(X #GT# 0, 3, 0); [R] X <= 4;", "5.000"},
+      // rounding puts the point on the other side
+      {"MIN = A*@IF(A #GE# 15000, 0.95, 1) + B*@IF(B #GE# 15000, 0.95, 1); A = 8*X; B = 9*Y; [R] X + Y = "
+       "2945; "
+       "X <= 1767; Y <= 1767;",
+       "-8.000"},
       // a step at the same place that no row needs
       {"MIN = X + 2*Y + @MOD(Y, 3); [R] X + Y >= 12; 20*@INT(0.5*X + 0.5*Y) >= 1; X <= 10; Y <= 12;",
        "-1.000"},

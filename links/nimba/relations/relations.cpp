@@ -6,6 +6,7 @@
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/auxiliary_variables.h"
+#include "links/nimba/rows/careful_sum.h"
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/row_reader.h"
 
@@ -400,10 +401,17 @@ bool completeValues(const Relations& form, std::vector<double>& values) {
                  second = relation.second < 0 ? 0 : values[relation.second];
     double& result = values[relation.result];
     switch (relation.kind) {
-      case Relation::Sum:
+      case Relation::Sum: {
         result = relation.constant;
-        for (const LinearTerm& term : relation.terms) result += term.coefficient * values[term.column];
+        double size = std::abs(result);
+        for (const LinearTerm& term : relation.terms) {
+          const double value = term.coefficient * values[term.column];
+          result += value;
+          size += std::abs(value);
+        }
+        result = settledSum(result, size);  // comparisons forgive rounding errors
         break;
+      }
       case Relation::Univariate:
         result = form.functions[relation.function].value(first);
         break;
