@@ -35,27 +35,6 @@ constexpr int PARTS_OF_THREAD = 2;  // so that a slow one doesn't hold up the ot
 constexpr int RESCUE_STARTS = 4,
               QUICK_RESCUE_STARTS = 2;  // further start points if no run has found a feasible one
 
-// Moves a start point at which the problem can't be computed, or the objective is too large, nearer to 0 or
-// farther away until it can.
-void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std::vector<double>& start) {
-  constexpr int mostHalvings = 10;
-  std::vector<double> slopes(data.columns), rows(data.rows), jacobian(evaluation.jacobianPlaces().size());
-  double value = 0;
-  const auto isDefined = [&](const std::vector<double>& x) {
-    return evaluation.objective(x.data(), value) && std::abs(value) < BEYOND_ALL_VALUES &&
-           evaluation.rows(x.data(), rows.data()) && evaluation.objectiveGradient(x.data(), slopes.data()) &&
-           evaluation.jacobian(x.data(), jacobian.data());
-  };
-  if (isDefined(start)) return;
-  std::vector<double> moved(data.columns);
-  for (int k = 1; k <= mostHalvings; ++k)
-    for (const double factor : {std::ldexp(1, -k), std::ldexp(1, k)}) {
-      for (int j = 0; j < data.columns; ++j)
-        moved[j] = std::clamp(factor * start[j], data.lower[j], data.upper[j]);
-      if (isDefined(moved)) return start.swap(moved);
-    }
-}
-
 bool hasHugeValues(const Solution& solution) {
   return std::any_of(solution.primal.begin(), solution.primal.end(),
                      [](double value) { return std::abs(value) > HUGE_VALUE; });
@@ -352,9 +331,8 @@ class LocalSearch {
     return start;
   }
 
-  Solution solutionFrom(std::vector<double> start, int attempt) {
+  Solution solutionFrom(const std::vector<double>& start, int attempt) {
     ++tried_;
-    findDefinedPoint(tightened_, evaluation_, start);
     Solution found = searchFrom(problem_, start);
     if ((diverged_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
       if (Solution near = searchWithinArtificialBounds(start); isBetter(data_, near, found, NOTABLE_GAIN))
