@@ -4,15 +4,13 @@
 #include <cmath>
 
 #include "links/nimba/incumbent.h"
-#include "links/nimba/nonlinear/local_solver.h"
-#include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/evaluation.h"
 
 namespace karst::nimba {
 namespace {
 
-constexpr double MOST_POINTS = 100'000, MOST_SOLVES = 64;
+constexpr double MOST_POINTS = 100'000;
 constexpr double FEASIBILITY = 1e-7;
 
 // Moves to the next integer assignment between the bounds; false behind the last one.
@@ -100,20 +98,13 @@ bool enumerateIntegers(NBmodel& model, const ModelData& data, RunWatch& watch, S
   bool defined = region.lower != data.lower || region.upper != data.upper || !model.excluded.empty();
   settleUnused(model, region);
   std::vector<int> decisions;
-  const double combinations = combinationsOf(region);
-  bool continuous = false;
   for (int j = 0; j < data.columns; ++j) {
-    if (data.columnType[j] == 'C')
-      continuous |= isContinuous(region, j);
-    else
-      decisions.push_back(j);
+    if (isContinuous(region, j)) return false;
+    if (data.columnType[j] != 'C') decisions.push_back(j);
   }
-  if (!(combinations <= (continuous ? MOST_SOLVES : MOST_POINTS))) return false;
+  if (!(combinationsOf(region) <= MOST_POINTS)) return false;
 
-  const int starts =
-      std::clamp<int>(MOST_SOLVES / combinations, 1, std::max(intParameter(model, Parameter::Starts), 1));
   std::vector<double> values = region.lower;
-  ModelData trial = data;
   Solution best;
   int errorRow = -2;
   int tried = 0;
@@ -122,23 +113,10 @@ bool enumerateIntegers(NBmodel& model, const ModelData& data, RunWatch& watch, S
       defined = true;
       continue;
     }
-    Solution found;
-    if (continuous) {
-      for (const int column : decisions) trial.lower[column] = trial.upper[column] = values[column];
-      // An error or limit in one solve ends the enumeration, since the remaining combinations would go
-      // unchecked.
-      if (const int code = solveLocally(model, trial, starts, watch, found, Effort::Quick)) watch.stop(code);
-      solution.nonlinearIterations += found.nonlinearIterations;
-    } else {
-      found = solutionAt(data, evaluation, values);
-    }
+    Solution found = solutionAt(data, evaluation, values);
     defined |= found.status != NB_STATUS_NUMERIC_ERROR;
     errorRow = found.errorRow;
     ++tried;
-    if (found.status == NB_STATUS_UNBOUNDED) {
-      solution.status = NB_STATUS_UNBOUNDED;
-      return true;
-    }
     if (isBetter(data, found, best)) {
       best = std::move(found);
       model.progress.best = best.objective;
@@ -146,14 +124,12 @@ bool enumerateIntegers(NBmodel& model, const ModelData& data, RunWatch& watch, S
   } while (!watch.shallStop() && advance(region, decisions, values));
   solution.nodes = tried;
 
-  const bool finished = watch.reason() == NB_OK, isLocal = continuous && !isConvex(model);
+  const bool finished = watch.reason() == NB_OK;
   if (!best.primal.empty()) {
     solution.primal = std::move(best.primal);
-    solution.status = !finished ? NB_STATUS_FEASIBLE : isLocal ? NB_STATUS_LOCAL_OPTIMAL : NB_STATUS_OPTIMAL;
+    solution.status = finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
   } else if (finished) {
-    solution.status = !defined  ? NB_STATUS_NUMERIC_ERROR
-                      : isLocal ? NB_STATUS_LOCAL_INFEASIBLE
-                                : NB_STATUS_INFEASIBLE;
+    solution.status = defined ? NB_STATUS_INFEASIBLE : NB_STATUS_NUMERIC_ERROR;
     if (!defined) solution.errorRow = errorRow;
   }
   return true;
