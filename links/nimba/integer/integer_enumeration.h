@@ -8,8 +8,8 @@ namespace karst::nimba {
 // tried: then it is best solved as it stands, without linearising any terms.
 bool canEnumerateIntegers(NBmodel& model);
 
-// Enumerates all integer assignments, if they are few enough, and keeps the best solution. It is proved
-// optimal where no column is continuous. False when there are too many: `solution` stays as it was then.
+// Enumerates all integer assignments, and keeps the best solution. False when there are too many, or columns
+// are continuous: `solution` stays as it was then.
 //
 // `data` is the problem that is solved, `model` the one that it was written out from.
 bool enumerateIntegers(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution);

@@ -22,6 +22,14 @@ constexpr int MOST_RESTORATIONS = 200;     // in a row, while the solver only lo
 constexpr double BEGINNING = 1e-3;         // seconds
 constexpr double FAR_BELOW = -1e12;        // an objective that may be unbounded
 
+// Counts the work of one iteration.
+void countIteration(const ProblemEvaluation& evaluation) {
+  constexpr double least = 6e-4, eachPlace = 2e-6;  // seconds, for the matrix that is factorised
+  const size_t places =
+      evaluation.linearRows().size() + evaluation.jacobianPlaces().size() + evaluation.hessianPlaces().size();
+  countWork(least + eachPlace * static_cast<double>(places));
+}
+
 double solverBound(double bound) {
   return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
 }
@@ -123,7 +131,7 @@ class LocalProblem : public Ipopt::TNLP {
   bool intermediate_callback(Ipopt::AlgorithmMode, int iteration, double objective, double infeasibility,
                              double, double, double, double, double, double, int, const Ipopt::IpoptData*,
                              Ipopt::IpoptCalculatedQuantities*) override {
-    countInteriorStep(evaluation_);
+    countIteration(evaluation_);
     lines_ = 0;
     Progress& now = model_.progress;
     ++now.iterations;
@@ -255,13 +263,6 @@ RunEnd endOf(Ipopt::ApplicationReturnStatus status) {
 }
 
 }  // namespace
-
-void countInteriorStep(const ProblemEvaluation& evaluation) {
-  constexpr double least = 6e-4, eachPlace = 2e-6;  // seconds, for the matrix that is factorised
-  const size_t places =
-      evaluation.linearRows().size() + evaluation.jacobianPlaces().size() + evaluation.hessianPlaces().size();
-  countWork(least + eachPlace * static_cast<double>(places));
-}
 
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
                       const std::vector<double>& start, int iterationsLeft, double tolerance,

@@ -27,9 +27,6 @@ struct RunResult {
 // is a warm start at their solution.
 enum class BarrierUpdate { Adaptive, Monotone, Last };
 
-// Counts the work of one iteration.
-void countInteriorStep(const ProblemEvaluation& evaluation);
-
 // One run of the interior point method from one start point. `data` has the bounds, row types and right-hand
 // sides, `evaluation` computes the rest.
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,

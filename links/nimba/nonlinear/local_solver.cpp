@@ -129,6 +129,12 @@ ModelData fixUnusedColumns(const NBmodel& model, const ModelData& data, const Pr
   return fixed;
 }
 
+// Whether no further start is wanted after such a solution.
+bool isGoodEnough(const NBmodel& model, double objective) {
+  return intParameter(model, Parameter::UseStartsHurdle) != 0 &&
+         model.data.sense * (objective - realParameter(model, Parameter::StartsHurdle)) <= 0;
+}
+
 // Searches one problem from one start point after the other.
 class LocalSearch {
  public:
@@ -448,11 +454,6 @@ std::vector<double> startingPoint(const ModelData& data) {
     start[j] = std::min(std::max(start[j], data.lower[j]), data.upper[j]);
   }
   return start;
-}
-
-bool isGoodEnough(const NBmodel& model, double objective) {
-  return intParameter(model, Parameter::UseStartsHurdle) != 0 &&
-         model.data.sense * (objective - realParameter(model, Parameter::StartsHurdle)) <= 0;
 }
 
 int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution,

@@ -21,7 +21,4 @@ ModelData withArtificialBounds(const ModelData& data, double reach);
 // The problem's start point, completed and moved between the bounds.
 std::vector<double> startingPoint(const ModelData& data);
 
-// Whether no further start is wanted after such a solution.
-bool isGoodEnough(const NBmodel& model, double objective);
-
 }  // namespace karst::nimba
