@@ -67,6 +67,10 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MAX = 5*X - @IF(X #GT# 0, 65, 0); @SEMIC(40, X, 100);", "435.000"},
       // what a row wants of a step limits the column
       {"MIN = X + Y; FEE = @IF(X #GE# 10, 5, 1); FEE >= 3; X*Y >= 30; X <= 50; Y <= 50;", "13.000"},
+      // nothing limits what is made ahead but its costs
+      {"MIN = @SUM(T(I) | I #LE# 7: (3 - 0.1*I)*ORDER(I) + 0.1*ORDER(I)^2 + 10*@IF(ORDER(I) #GT# 0, 1, 0)); "
+       "@FOR(T(I) | I #LE# 7: @SUM(T(J) | J #LE# I: ORDER(J)) >= 4*I);",
+       "131.533"},
       // 1.1*3 is 3.3 on paper
       {"MIN = 3*L + X + @IF(1.1*X #GT# 3.3, 9, 0); L + X = 4;", "6.000"},
       {"MIN = 3*L + X + @IF(1.1*X - 3.3 #GT# 0, 9, 0); L + X = 4;", "6.000"},

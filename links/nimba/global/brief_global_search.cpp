@@ -8,7 +8,7 @@
 #include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/rows/comparisons.h"
 
 namespace karst::nimba {
 namespace {
@@ -42,8 +42,10 @@ bool searchGloballyBriefly(NBmodel& model, double seconds, RunWatch& watch, Solu
   RunWatch brief(model, watch, seconds);
   Solution found;
   constexpr int hurried = 1;
+  // Where functions jump, a local optimum tells little: the local search stays on its side of each jump.
   const bool isSettled = intParameter(model, Parameter::GlobalLook) == hurried && !known.primal.empty() &&
-                         known.status == NB_STATUS_LOCAL_OPTIMAL;
+                         known.status == NB_STATUS_LOCAL_OPTIMAL &&
+                         std::ranges::none_of(rowFunctions(model), mayJump);
   const double patience =
       isSettled ? std::clamp(2 * watch.workUsed(), LEAST_PATIENCE, MOST_PATIENCE) : NB_INFINITY;
   const int result = solveGlobally(model, brief, found, patience);

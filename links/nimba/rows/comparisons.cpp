@@ -47,15 +47,22 @@ double settledRemainder(int code, double value, double divisor, double size) {
   return compare(ScalarCode::EQUAL, value - least, divisor, size) ? least : value;
 }
 
+bool mayJump(const RowFunction& function) {
+  return std::ranges::any_of(function.nodes, [](const ExpressionNode& node) {
+    if (node.kind != ExpressionNode::Function) return false;
+    const int code = node.function->scalarCode;
+    constexpr int roundings[] = {ScalarCode::INT, ScalarCode::FLOOR, ScalarCode::EP_ROUND,
+                                 ScalarCode::EP_ROUNDUP, ScalarCode::EP_ROUNDDOWN};
+    return comparesNumbers(code) || isRemainder(code) ||
+           std::ranges::find(roundings, code) != std::end(roundings);
+  });
+}
+
 void agreeWithCalculations(NBmodel& model, std::vector<double>& point) {
   if (!model.nonlinear || point.empty()) return;
   std::vector<const RowFunction*> functions;
   for (const RowFunction& function : model.nonlinear->functions)
-    if (std::any_of(function.nodes.begin(), function.nodes.end(), [](const ExpressionNode& node) {
-          return node.kind == ExpressionNode::Function &&
-                 (comparesNumbers(node.function->scalarCode) || isRemainder(node.function->scalarCode));
-        }))
-      functions.push_back(&function);
+    if (mayJump(function)) functions.push_back(&function);
 
   FunctionEvaluator rows(userFunction(model)), calculations(userFunction(model), true);
   const auto differs = [&](const RowFunction* function) {

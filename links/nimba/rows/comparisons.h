@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "links/nimba/model.h"
+#include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
 
@@ -16,6 +16,9 @@ double compare(int code, double left, double right, double size);
 // @MOD or @WRAP in a row: 0 or 1 in place of a value that only rounding keeps below the next jump.
 bool isRemainder(int code);
 double settledRemainder(int code, double value, double divisor, double size);
+
+// Whether its value may jump: it compares numbers, takes remainders or rounds.
+bool mayJump(const RowFunction& function);
 
 // Calculations compare exactly. Moves columns by a last digit where a formula in them would give another
 // value than the same one in a row.
