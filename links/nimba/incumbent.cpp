@@ -5,11 +5,10 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "links/nimba/displayed_values.h"
-#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"
 
@@ -27,6 +26,47 @@ bool hasPoint(const Solution& solution) {
   return !solution.primal.empty() && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_BASIC_OPTIMAL ||
                                       status == NB_STATUS_NEAR_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL ||
                                       status == NB_STATUS_FEASIBLE);
+}
+
+double displayed(const ModelData& data, int column, double value) {
+  const double tolerance = 1e-7 * std::max(1.0, std::abs(value));
+  for (const double limit : {data.lower[column], data.upper[column]})
+    if (std::abs(value - limit) <= tolerance) return limit;
+  if (data.columnType[column] != 'C')
+    return std::abs(value - std::round(value)) <= 1e-5 ? std::round(value) : value;
+  // A number with five decimals is always near, so the more decimals, the closer the value must be to be
+  // rounded to them.
+  for (double digits = 1; digits <= 1e5; digits *= 10) {
+    const double shown = std::round(value * digits) / digits;
+    if (std::abs(value - shown) <= std::min(tolerance, 0.01 / digits)) return shown;
+  }
+  return value;
+}
+
+// The values as reports display them: a value that differs from a limit or a short decimal by less than
+// anybody sees there becomes that number.
+std::vector<double> asDisplayed(const ModelData& data, std::vector<double> values) {
+  for (size_t j = 0; j < values.size(); ++j) values[j] = displayed(data, static_cast<int>(j), values[j]);
+  return values;
+}
+
+// Puts a better solution into the progress, and keeps it in case the search crashes. Values behind the
+// model's own columns and rows go.
+void keepIncumbent(NBmodel& model, Solution& found) {
+  const ModelData& data = model.data;
+  Progress& now = model.progress;
+  now.best = now.objective = found.objective;
+  now.infeasibility = found.infeasibility;
+  now.status = found.status = NB_STATUS_FEASIBLE;
+  found.solved = true;
+  found.integer = isDiscrete(data);
+  found.bound = now.steps > 0 ? now.bound : -data.sense * NB_INFINITY;
+  found.nodes = now.steps;
+  found.primal.resize(data.columns);
+  found.slack.resize(data.rows);
+  found.dual.clear();
+  found.reducedCost.clear();
+  sendIncumbent(found);
 }
 
 }  // namespace
@@ -156,23 +196,6 @@ void Incumbent::copyTo(Solution& solution) const {
   solution.objectiveError = best_.objectiveError;
   solution.infeasibility = best_.infeasibility;
   solution.relativeInfeasibility = best_.relativeInfeasibility;
-}
-
-void keepIncumbent(NBmodel& model, Solution& found) {
-  const ModelData& data = model.data;
-  Progress& now = model.progress;
-  now.best = now.objective = found.objective;
-  now.infeasibility = found.infeasibility;
-  now.status = found.status = NB_STATUS_FEASIBLE;
-  found.solved = true;
-  found.integer = isDiscrete(data);
-  found.bound = now.steps > 0 ? now.bound : -data.sense * NB_INFINITY;
-  found.nodes = now.steps;
-  found.primal.resize(data.columns);
-  found.slack.resize(data.rows);
-  found.dual.clear();
-  found.reducedCost.clear();
-  sendIncumbent(found);
 }
 
 void showIncumbent(NBmodel& model, RunWatch& watch, Solution found) {

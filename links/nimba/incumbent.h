@@ -22,7 +22,7 @@ class Incumbent {
  public:
   enum class Use {
     Check,
-    Search,  // each better solution is kept by `keepIncumbent`
+    Search,  // each better solution is kept in case the search crashes
     // Searches that look at all values find points far out, where a large violation is small relative to the
     // terms of a row: for these a solution may only violate rows by rounding errors, relative to such terms.
     GlobalSearch,
@@ -56,11 +56,8 @@ class Incumbent {
   Solution best_;
 };
 
-// Puts a better solution into the progress, and keeps it in case the search crashes. Values behind the
-// model's own columns and rows go.
-void keepIncumbent(NBmodel& model, Solution& found);
-
-// The same, and shows it to the host, who may stop the run.
+// Puts a better solution into the progress, keeps it in case the search crashes, and shows it to the host,
+// who may stop the run. Values behind the model's own columns and rows go.
 void showIncumbent(NBmodel& model, RunWatch& watch, Solution found);
 
 // Runs `search`, which fills in the model's solution, and checks that against the original model. If it

@@ -7,10 +7,8 @@
 #include "links/nimba/branch_price/block_finder.h"
 #include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/external_solver.h"
 #include "links/nimba/forms/big_m_form.h"
-#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/forms/substitution.h"
 #include "links/nimba/global/brief_global_search.h"
 #include "links/nimba/global/global_solver.h"
@@ -25,8 +23,10 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/relations/duals.h"
 #include "links/nimba/rows/comparisons.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/memory.h"
 
 namespace karst::nimba {

@@ -8,11 +8,11 @@
 #include <optional>
 #include <random>
 
-#include "links/nimba/displayed_values.h"
-#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/quadratic/outer_approximation.h"
 #include "links/nimba/quadratic/quadratic_search.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;

@@ -4,11 +4,9 @@
 #include <atomic>
 #include <cmath>
 #include <map>
-#include <numeric>
 
 #include "links/nimba/branch_price/pricing.h"
 #include "links/nimba/branch_price/restricted_master.h"
-#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"

@@ -2,18 +2,18 @@
 
 #include <utility>
 
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/forms/big_m_rows.h"
-#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/forms/product_form.h"
 #include "links/nimba/forms/row_writer.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/relations/piecewise_linear.h"
 #include "links/nimba/rows/careful_sum.h"
 #include "links/nimba/rows/comparisons.h"
+#include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "numerics/scalar_codes.h"
 

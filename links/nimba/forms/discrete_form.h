@@ -23,12 +23,4 @@ bool splitSet(const ModelData& data, const std::vector<double>& values, std::vec
 // Rows with a single column become bounds, empty rows go. Gives false when that shows a contradiction.
 bool writeRowsAsBounds(ModelData& data, double integerTolerance);
 
-// The continuous problem that is left when all integer columns are fixed, with them the members of sets at 0
-// and the side of its gap on which a semicontinuous column lies.
-ModelData fixIntegers(const ModelData& data, const std::vector<double>& values);
-
-// Moves the terms of fixed integer columns to the right-hand sides: a solver that keeps them may move such a
-// column within its tolerance.
-void substituteFixedIntegers(ModelData& data);
-
 }  // namespace karst::nimba

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <utility>
 
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/point_evaluation.h"
 
 namespace karst::nimba {
 

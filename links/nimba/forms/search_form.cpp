@@ -1,6 +1,5 @@
 #include "links/nimba/forms/search_form.h"
 
-#include <algorithm>
 #include <cmath>
 
 namespace karst::nimba {

@@ -1,7 +1,6 @@
 #include "links/nimba/global/brief_global_search.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/incumbent.h"

@@ -3,15 +3,15 @@
 #include <cmath>
 #include <utility>
 
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/global/local_search_heuristic.h"
 #include "links/nimba/global/spatial_search.h"
 #include "links/nimba/integer/integer_enumeration.h"
 #include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/nonlinear/local_solver.h"
-#include "links/nimba/nonlinear/recession.h"
+#include "links/nimba/nonlinear/unbounded_objective.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"

@@ -1,9 +1,6 @@
 #include "links/nimba/global/local_search_heuristic.h"
 
-#include <cmath>
-
 #include "fast_paths/fast_paths.h"
-#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/integer_rows.h"

@@ -10,12 +10,12 @@
 #include <utility>
 
 #include "fast_paths/fast_paths.h"
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/global/branching.h"
 #include "links/nimba/global/growth_bounds.h"
 #include "links/nimba/global/local_search_heuristic.h"
 #include "links/nimba/global/relaxation.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/runs/parallel.h"
 #include "links/plain_numbers.h"

@@ -1,15 +1,14 @@
 #include "links/nimba/integer/components.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <numeric>
 
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/k_best.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/rows/groups.h"
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/nonlinear.h"

@@ -4,14 +4,14 @@
 #include <cmath>
 #include <optional>
 
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/integer_enumeration.h"
 #include "links/nimba/integer/relaxation_search.h"
 #include "links/nimba/nonlinear/local_solver.h"
-#include "links/nimba/nonlinear/recession.h"
+#include "links/nimba/nonlinear/unbounded_objective.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/quadratic/outer_approximation.h"
 #include "links/nimba/quadratic/quadratic_search.h"
 #include "links/nimba/relations/bound_propagation.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/lapack.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/stochastic/latin_hypercube.h"
 
 namespace karst::nimba {

@@ -9,8 +9,8 @@
 #include <string_view>
 
 #include "links/nimba/nonlinear/distinct_rows.h"
-#include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/quadratic/recession.h"
 #include "links/plain_numbers.h"
 
 namespace karst::nimba {

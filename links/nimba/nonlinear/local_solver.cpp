@@ -4,15 +4,16 @@
 #include <cmath>
 
 #include "links/nimba/conic/conic_solver.h"
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/coordinate_sampling.h"
 #include "links/nimba/nonlinear/least_squares.h"
 #include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
-#include "links/nimba/nonlinear/recession.h"
+#include "links/nimba/nonlinear/unbounded_objective.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/point_evaluation.h"
+#include "links/nimba/quadratic/recession.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/runs/search_process.h"

@@ -1,6 +1,5 @@
 #include "links/nimba/nonlinear/multistart.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "links/nimba/stochastic/latin_hypercube.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/lapack.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/search_library.h"
 
@@ -74,6 +74,22 @@ void moveToTangentPoint(NBmodel& model, Solution& solution) {
   solution.bound = data.sense * std::min(data.sense * solution.bound, data.sense * moved.objective);
   solution.infeasibility = moved.infeasibility;
   solution.relativeInfeasibility = moved.relativeInfeasibility;
+}
+
+void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
+                    const std::vector<double>& multipliers, Solution& solution) {
+  Solution moved = solution;
+  for (int j = 0; j < data.columns; ++j)
+    for (const double bound : {data.lower[j], data.upper[j]})
+      if (!isInfinite(bound) && std::abs(moved.primal[j] - bound) < 1e-7 * std::max(1.0, std::abs(bound)))
+        moved.primal[j] = bound;
+  if (moved.primal == solution.primal) return;
+  if (!describePoint(data, evaluation, multipliers, moved)) {
+    if (!describeValues(data, evaluation, moved)) return;
+    moved.dual = solution.dual;
+    moved.reducedCost = solution.reducedCost;
+  }
+  if (moved.infeasibility <= solution.infeasibility + 1e-8) solution = std::move(moved);
 }
 
 void solveWithActiveSet(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,

@@ -6,6 +6,11 @@
 // Polishes an optimum of the interior-point method, so that it is as exact as one of the simplex method.
 namespace karst::nimba {
 
+// The interior-point method stops slightly off the bounds: moves such values onto them if the rows allow it.
+// Where a slope is infinite there, the duals stay as they are.
+void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
+                    const std::vector<double>& multipliers, Solution& solution);
+
 // The interior-point method stops slightly off the active constraints. Solves once more with these as
 // equations, for exact values, and keeps the result if it is the same solution.
 void solveWithActiveSet(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,

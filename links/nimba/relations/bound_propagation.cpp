@@ -30,6 +30,17 @@ Interval inside(const Interval& a) {
   return {a.low + digit * magnitude(a.low), a.high - digit * magnitude(a.high)};
 }
 
+// The value that the equation's other columns determine.
+double settledValue(const BoundedRow& row, const std::vector<double>& values) {
+  double rest = row.low, factor = 1;
+  for (const LinearTerm& term : row.terms)
+    if (term.column == row.settled)
+      factor = term.coefficient;
+    else
+      rest -= term.coefficient * values[term.column];
+  return rest / factor;
+}
+
 }  // namespace
 
 Interval resultRange(const Relations& form, const Relation& relation, const Box& box) {

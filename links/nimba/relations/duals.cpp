@@ -7,10 +7,10 @@
 #include <cmath>
 #include <optional>
 
-#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/relations/relations.h"
 #include "links/nimba/rows/evaluation.h"
+#include "links/nimba/rows/integer_rows.h"
 
 namespace karst::nimba {
 namespace {

@@ -376,16 +376,6 @@ Box columnBounds(const ModelData& data) {
   return box;
 }
 
-double settledValue(const BoundedRow& row, const std::vector<double>& values) {
-  double rest = row.low, factor = 1;
-  for (const LinearTerm& term : row.terms)
-    if (term.column == row.settled)
-      factor = term.coefficient;
-    else
-      rest -= term.coefficient * values[term.column];
-  return rest / factor;
-}
-
 double logarithmicMean(double a, double b, double* slopes) {
   const NumericFunction& function = *findByScalarCode(ScalarCode::EP_LMTD);
   const double arguments[] = {a, b};

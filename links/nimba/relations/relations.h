@@ -99,9 +99,6 @@ Relations summandsOf(const NBmodel& model, const ModelData& data);
 // The range that limits and sets allow for each column: a semicontinuous column may also be 0.
 Box columnBounds(const ModelData& data);
 
-// The value that the equation's other columns determine.
-double settledValue(const BoundedRow& row, const std::vector<double>& values);
-
 // NaN outside its domain; with its slopes if wanted.
 double logarithmicMean(double a, double b, double* slopes = nullptr);
 

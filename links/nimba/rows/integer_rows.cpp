@@ -5,7 +5,9 @@
 #include <numeric>
 
 #include "fast_paths/fast_paths.h"
+#include "links/nimba/rows/careful_sum.h"
 #include "links/nimba/rows/matrix.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -164,6 +166,41 @@ bool isWhole(const ModelData& data, const std::vector<double>& values) {
 void roundIntegers(const ModelData& data, std::vector<double>& values) {
   for (int j = 0; j < data.columns; ++j)
     if (data.columnType[j] != 'C') values[j] = std::round(values[j]);
+}
+
+ModelData fixIntegers(const ModelData& data, const std::vector<double>& values) {
+  ModelData fixed = data;
+  const auto fix = [&](int column, double value) { fixed.lower[column] = fixed.upper[column] = value; };
+  for (int j = 0; j < data.columns; ++j)
+    if (data.columnType[j] != 'C') fix(j, std::round(values[j]));
+  // Where a binary turns a column off, solvers leave values that differ slightly from 0.
+  const auto isOff = [&](int column) { return std::abs(values[column]) < 1e-5; };
+  for (const SpecialSet& set : data.sets)
+    for (const int column : set.columns)
+      if (isOff(column))
+        fix(column, 0);
+      else if (set.type == 3)
+        fix(column, 1);
+  for (const SemiContinuous& semi : data.semiContinuous)
+    if (isOff(semi.column)) {
+      fix(semi.column, 0);
+    } else {
+      fixed.lower[semi.column] = std::max(fixed.lower[semi.column], semi.lower);
+      fixed.upper[semi.column] = std::min(fixed.upper[semi.column], semi.upper);
+    }
+  return fixed;
+}
+
+void substituteFixedIntegers(ModelData& data) {
+  for (int j = 0; j < data.columns; ++j) {
+    if (data.columnType[j] == 'C' || data.lower[j] != data.upper[j]) continue;
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
+      double& side = data.rhs[data.matrix.row[k]];
+      const double used = data.matrix.value[k] * data.lower[j];
+      side = settledSum(side - used, std::abs(side) + std::abs(used));
+      data.matrix.value[k] = 0;
+    }
+  }
 }
 
 }  // namespace karst::nimba

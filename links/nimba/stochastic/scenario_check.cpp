@@ -2,9 +2,9 @@
 #include <cmath>
 #include <numeric>
 
-#include "links/nimba/displayed_values.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/rows/row_reader.h"
 #include "links/nimba/runs/parallel.h"
 #include "links/nimba/stochastic/stochastic_solution.h"

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "links/nimba/data_output.h"
 #include "links/nimba/rows/nonlinear.h"

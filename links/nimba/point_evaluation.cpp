@@ -1,26 +1,10 @@
-#include "links/nimba/displayed_values.h"
+#include "links/nimba/point_evaluation.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace karst::nimba {
-
 namespace {
-
-double displayed(const ModelData& data, int column, double value) {
-  const double tolerance = 1e-7 * std::max(1.0, std::abs(value));
-  for (const double limit : {data.lower[column], data.upper[column]})
-    if (std::abs(value - limit) <= tolerance) return limit;
-  if (data.columnType[column] != 'C')
-    return std::abs(value - std::round(value)) <= 1e-5 ? std::round(value) : value;
-  // A number with five decimals is always near, so the more decimals, the closer the value must be to be
-  // rounded to them.
-  for (double digits = 1; digits <= 1e5; digits *= 10) {
-    const double shown = std::round(value * digits) / digits;
-    if (std::abs(value - shown) <= std::min(tolerance, 0.01 / digits)) return shown;
-  }
-  return value;
-}
 
 // The change that each row needs to be satisfied, and their sum.
 double missingChanges(const ModelData& data, const std::vector<double>& rows, std::vector<double>& changes) {
@@ -35,11 +19,6 @@ double missingChanges(const ModelData& data, const std::vector<double>& rows, st
 }
 
 }  // namespace
-
-std::vector<double> asDisplayed(const ModelData& data, std::vector<double> values) {
-  for (size_t j = 0; j < values.size(); ++j) values[j] = displayed(data, static_cast<int>(j), values[j]);
-  return values;
-}
 
 void measureViolations(const ModelData& data, const std::vector<double>& rows, Solution& solution) {
   const std::vector<double>& x = solution.primal;
@@ -113,22 +92,6 @@ bool describePoint(const ModelData& data, ProblemEvaluation& evaluation,
     if (between && std::abs(solution.reducedCost[j]) < 1e-5) solution.reducedCost[j] = 0;
   }
   return true;
-}
-
-void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
-                    const std::vector<double>& multipliers, Solution& solution) {
-  Solution moved = solution;
-  for (int j = 0; j < data.columns; ++j)
-    for (const double bound : {data.lower[j], data.upper[j]})
-      if (!isInfinite(bound) && std::abs(moved.primal[j] - bound) < 1e-7 * std::max(1.0, std::abs(bound)))
-        moved.primal[j] = bound;
-  if (moved.primal == solution.primal) return;
-  if (!describePoint(data, evaluation, multipliers, moved)) {
-    if (!describeValues(data, evaluation, moved)) return;
-    moved.dual = solution.dual;
-    moved.reducedCost = solution.reducedCost;
-  }
-  if (moved.infeasibility <= solution.infeasibility + 1e-8) solution = std::move(moved);
 }
 
 bool describePoint(NBmodel& model, const ModelData& data, Solution& solution) {

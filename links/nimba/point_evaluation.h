@@ -19,20 +19,11 @@ inline double sureObjective(const ModelData& data, const Solution& solution) {
   return data.sense * solution.objective + solution.objectiveError;
 }
 
-// The values as reports display them: a value that differs from a limit or a short decimal by less than
-// anybody sees there becomes that number.
-std::vector<double> asDisplayed(const ModelData& data, std::vector<double> values);
-
 // Computes slacks and violation from the values of the rows.
 void measureViolations(const ModelData& data, const std::vector<double>& rows, Solution& solution);
 
 // Computes objective, slacks and violation at the point; duals are all 0. False where that isn't possible.
 bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution);
-
-// The interior-point method stops slightly off the bounds: moves such values onto them if the rows allow it.
-// Where a slope is infinite there, the duals stay as they are.
-void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
-                    const std::vector<double>& multipliers, Solution& solution);
 
 // At huge values, and in small units, a violation within the tolerance may improve the objective notably.
 // Then a Newton step moves the point to where the rows hold, each by the column that does it at the least
