@@ -8,7 +8,6 @@
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/relaxation_search.h"
-#include "links/nimba/parameters.h"
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/quadratic/recession.h"
 #include "links/nimba/runs/search_process.h"

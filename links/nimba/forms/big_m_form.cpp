@@ -7,7 +7,6 @@
 #include "links/nimba/forms/row_writer.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/parameters.h"
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/relations/piecewise_linear.h"
@@ -57,7 +56,7 @@ class BigMWriter {
     BigMRows rows(data, declared, known, gap_);
     rows_ = &rows;
     values_.resize(relations_.variables());
-    for (int j = 0; j < relations_.columns; ++j) values_[j] = AuxiliaryVariables::variable(j);
+    for (int j = 0; j < relations_.columns; ++j) values_[j] = variable(j);
     try {
       for (int variable = relations_.columns; variable < relations_.variables(); ++variable)
         if (isUsed_[variable] && !relationOf(variable)) values_[variable] = asWritten(variable);

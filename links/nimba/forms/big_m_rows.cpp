@@ -42,7 +42,7 @@ LinearForm BigMRows::addColumn(char type, Interval limits) {
   declared_.push_back(limits);
   known_.push_back(limits);
   hasBinaries |= type != 'C';
-  return AuxiliaryVariables::variable(data_.columns++);
+  return variable(data_.columns++);
 }
 
 LinearForm BigMRows::columnOf(const LinearForm& line) {
@@ -118,7 +118,7 @@ LinearForm BigMRows::isOver(const LinearForm& line, const Interval& limits, bool
   if (isNew) switches_.push_back({line, limits, zeroIsOver, addBinary().terms[0].column, {}});
   Switch& shared = switches_[place->second];
   shared.sides |= sides;
-  return AuxiliaryVariables::variable(shared.column);
+  return variable(shared.column);
 }
 
 LinearForm BigMRows::positivePart(const LinearForm& line, const Interval& limits, Sides sides,
@@ -198,8 +198,7 @@ std::optional<LinearForm> BigMRows::product(const LinearForm& a, const LinearFor
       continue;
     LinearForm result = scaled(factor->constant, *line);
     for (const auto& [column, coefficient] : factor->terms)
-      result = sum(result, coefficient,
-                   timesSwitch(*line, AuxiliaryVariables::variable(column), coefficient * sides));
+      result = sum(result, coefficient, timesSwitch(*line, variable(column), coefficient * sides));
     return result;
   }
   return {};
@@ -225,7 +224,7 @@ void BigMRows::finish() {
       for (LinearTerm& term : line.terms) term.coefficient = std::round(factor * term.coefficient);
     }
     const double scale = factor > 0 ? factor : 1, apart = factor > 0 ? 1 : gapOf(line);
-    const LinearForm isOn = AuxiliaryVariables::variable(known.column);
+    const LinearForm isOn = variable(known.column);
     // What the line is at most where the switch is off, and at least where it is on.
     const double most = known.zeroIsOver ? -apart : 0, least = known.zeroIsOver ? 0 : apart;
     if (known.sides.below)

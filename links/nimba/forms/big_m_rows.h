@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "links/nimba/relations/auxiliary_variables.h"
+#include "links/nimba/relations/linear_form.h"
 
 namespace karst::nimba {
 

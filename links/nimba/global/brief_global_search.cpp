@@ -5,7 +5,6 @@
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/nonlinear_integer.h"
-#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/comparisons.h"
 

@@ -11,7 +11,6 @@
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/unbounded_objective.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/point_evaluation.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"
