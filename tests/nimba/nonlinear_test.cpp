@@ -810,6 +810,26 @@ TEST(Nonlinear, SteepCostsOfIntegersHaveAnOptimum) {
   EXPECT_NEAR(model.objectiveValue(), columns * std::exp(2), 1e-6);
 }
 
+// The cost's slope is infinite at 0, where the relaxation has its optimum: the local solver gives up near it.
+TEST(Nonlinear, ManySteepCostsOfIntegersKeepNoSearchFromEnding) {
+  const Env env;
+  Model model(env);
+  Expr cost = 0.0, cover = 0.0;
+  for (int j = 0; j < 20; ++j) {
+    const Expr x = model.column(-3, 3, 'I');
+    cost = cost + (1. + j % 7) * sqrt(x + 1.);
+    cover = cover + (2. + j % 5) * x;
+  }
+  model.minimise(cost);
+  model.row(cover, 'G', 31);
+  ASSERT_EQ(model.load(), 0);
+  constexpr int timeLimit = 5300;
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, timeLimit, 30), 0);
+  int status = 0;
+  ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+  EXPECT_EQ(status, NB_STATUS_LOCAL_OPTIMAL);
+}
+
 TEST(Nonlinear, WhatGrowsForeverHasNoOptimum) {
   const Env env;
   for (const char type : {'C', 'I'}) {

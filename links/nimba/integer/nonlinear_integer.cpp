@@ -50,11 +50,14 @@ std::vector<double> roundedSolution(NBmodel& model, const ModelData& data, const
 }
 
 // Branch and bound on local optima. Only where the model is convex do they bound their nodes; elsewhere a
-// node without a solution may have one all the same.
+// node without a solution may have one all the same. There the point counts, too, at which the local solver
+// gives up, as it does where a slope is infinite: else such nodes would never be pruned.
 TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, Incumbent& best) {
+  const bool convex = isConvex(model);
   const auto relax = [&](const ModelData& node, Solution& relaxed) {
     const int code = solveLocally(model, node, 1, watch, relaxed, Effort::Quick);
-    if (relaxed.status == NB_STATUS_LOCAL_OPTIMAL) relaxed.status = NB_STATUS_OPTIMAL;
+    if (relaxed.status == NB_STATUS_LOCAL_OPTIMAL || (relaxed.status == NB_STATUS_FEASIBLE && !convex))
+      relaxed.status = NB_STATUS_OPTIMAL;
     if (relaxed.status == NB_STATUS_LOCAL_INFEASIBLE || relaxed.status == NB_STATUS_NUMERIC_ERROR)
       relaxed.status = NB_STATUS_INFEASIBLE;
     relaxed.bound = relaxed.objective;
