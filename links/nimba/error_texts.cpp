@@ -32,7 +32,7 @@ int NBgetErrorMessage(NBenv* env, int code, char* text) {
     return NB_ERR_ARGUMENT;
   }
   std::string message = found->second;
-  if (const std::string fault = env && code == NB_ERR_XSOLVER ? karst::nimba::outsideSolverFault(*env) : "";
+  if (const std::string fault = env && code == NB_ERR_XSOLVER ? karst::nimba::externalSolverFault(*env) : "";
       !fault.empty())
     message += " " + fault;
   copyText(text, 512, message.c_str());

@@ -14,9 +14,9 @@
 
 namespace karst::nimba {
 
-class OutsideLibrary {
+class ExternalLibrary {
  public:
-  explicit OutsideLibrary(std::string from) : path(std::move(from)) {
+  explicit ExternalLibrary(std::string from) : path(std::move(from)) {
     if (path.empty()) return;
     handle_.reset(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL));
     if (handle_) solve = reinterpret_cast<decltype(solve)>(dlsym(handle_.get(), "karstSolve"));
@@ -33,7 +33,7 @@ class OutsideLibrary {
 
 namespace {
 
-int runLibrary(const OutsideLibrary& library, NBmodel& model, const ModelData& data, RunWatch& watch,
+int runLibrary(const ExternalLibrary& library, NBmodel& model, const ModelData& data, RunWatch& watch,
                Solution& solution) {
   const std::vector<char> types = solution.integer ? data.columnType : std::vector<char>(data.columns, 'C');
   std::vector<int> rows, columns1, columns2;
@@ -102,7 +102,7 @@ bool wantsExternalSolver(const NBmodel& model) {
 
 int solveExternally(NBmodel& model, bool discrete, RunWatch& watch, Solution& solution) {
   solution = {{.solved = true, .integer = discrete}};
-  const auto& libraries = model.env->outsideSolvers;
+  const auto& libraries = model.env->externalSolvers;
   const auto found = libraries.find(intParameter(model, Parameter::ExternalSolver));
   if (found == libraries.end() || !found->second->solve) return NB_ERR_XSOLVER;
   ModelData written;
@@ -112,8 +112,8 @@ int solveExternally(NBmodel& model, bool discrete, RunWatch& watch, Solution& so
                           [&] { return runLibrary(*found->second, model, data, watch, solution); });
 }
 
-std::string outsideSolverFault(const NBenv& env) {
-  for (const auto& [number, library] : env.outsideSolvers)
+std::string externalSolverFault(const NBenv& env) {
+  for (const auto& [number, library] : env.externalSolvers)
     if (!library->fault.empty()) return library->fault;
   return {};
 }
@@ -127,8 +127,8 @@ extern "C" {
 int NBsetXSolverLibrary(NBenv* env, int solver, const char* path) {
   if (!env || !path) return NB_ERR_ARGUMENT;
   return guardedCall([&]() -> int {
-    std::shared_ptr<const OutsideLibrary>& held = env->outsideSolvers[solver];
-    if (!held || !held->solve || held->path != path) held = std::make_shared<OutsideLibrary>(path);
+    std::shared_ptr<const ExternalLibrary>& held = env->externalSolvers[solver];
+    if (!held || !held->solve || held->path != path) held = std::make_shared<ExternalLibrary>(path);
     return held->solve ? NB_OK : NB_ERR_XSOLVER;
   });
 }

@@ -12,6 +12,6 @@ bool wantsExternalSolver(const NBmodel& model);
 int solveExternally(NBmodel& model, bool discrete, RunWatch& watch, Solution& solution);
 
 // Why a library of the user's can't be loaded; empty when all can.
-std::string outsideSolverFault(const NBenv& env);
+std::string externalSolverFault(const NBenv& env);
 
 }  // namespace karst::nimba

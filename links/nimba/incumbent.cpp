@@ -150,7 +150,7 @@ bool Incumbent::isFeasible(const Solution& point) const {
 // False where the values are no solution.
 bool Incumbent::evaluate(std::vector<double> values, Solution& point) {
   const ModelData& data = model_.data;
-  if (!isWhole(data, values) || !std::ranges::all_of(values, [](double x) { return std::isfinite(x); }))
+  if (!isIntegral(data, values) || !std::ranges::all_of(values, [](double x) { return std::isfinite(x); }))
     return false;
   roundIntegers(data, values);
   point.primal = std::move(values);

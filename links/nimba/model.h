@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -135,7 +136,7 @@ struct ModelData {
   ~ModelData();
 };
 
-class OutsideLibrary;       // see external_solver.cpp
+class ExternalLibrary;      // see external_solver.cpp
 struct RowWiseBuild;        // see load.cpp
 struct Nonlinear;           // rows that are neither linear nor quadratic, see nonlinear.h
 struct StochasticSolution;  // see stochastic_solution.h
@@ -193,6 +194,11 @@ inline bool isInfinite(double bound) {
   return !(bound < NB_INFINITY && bound > -NB_INFINITY);
 }
 
+// By how much a row is violated whose value is so far above its right-hand side; negative where it has slack.
+inline double violationOf(char rowType, double above) {
+  return rowType == 'L' ? above : rowType == 'G' ? -above : std::abs(above);
+}
+
 template <class T>
 void sortUnique(std::vector<T>& values) {
   std::sort(values.begin(), values.end());
@@ -206,7 +212,7 @@ struct NBenv {
   double workAllowed = NB_INFINITY;  // for one solve, as RunWatch counts it
   std::mutex modelsGuard;            // several threads may copy models at once
   std::vector<std::unique_ptr<NBmodel>> models;
-  std::map<int, std::shared_ptr<const karst::nimba::OutsideLibrary>> outsideSolvers;  // by their numbers
+  std::map<int, std::shared_ptr<const karst::nimba::ExternalLibrary>> externalSolvers;  // by their numbers
   NBenvLog log = nullptr;
   void* logData = nullptr;
 };

@@ -29,13 +29,6 @@ class SlopeReader {
 
 }  // namespace
 
-const RowFunction* functionOf(const Nonlinear& nonlinear, int row) {
-  const auto found =
-      std::lower_bound(nonlinear.functions.begin(), nonlinear.functions.end(), row,
-                       [](const RowFunction& function, int wanted) { return function.row < wanted; });
-  return found != nonlinear.functions.end() && found->row == row ? &*found : nullptr;
-}
-
 }  // namespace karst::nimba
 
 using namespace karst::nimba;

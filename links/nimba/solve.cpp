@@ -18,8 +18,8 @@
 #include "links/nimba/integer/integer_enumeration.h"
 #include "links/nimba/integer/k_best.h"
 #include "links/nimba/integer/nonlinear_integer.h"
-#include "links/nimba/integer/search_turns.h"
 #include "links/nimba/integer/tabu_search.h"
+#include "links/nimba/integer/time_slices.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
@@ -121,7 +121,7 @@ int solveDecisions(NBmodel& model, RunWatch& watch) {
   return isNonlinear(model) ? searchNonlinearIntegers(model, watch) : solveMip(model, watch, model.solution);
 }
 
-int searchCurved(NBmodel& model, RunWatch& watch) {
+int searchNonlinear(NBmodel& model, RunWatch& watch) {
   constexpr double briefly = 1, longer = 5;  // seconds
   Solution& solution = model.solution;
   const int result = solveLocally(model, model.data, intParameter(model, Parameter::Starts), watch, solution);
@@ -173,7 +173,7 @@ class Driver {
 
   int run() {
     if (goal_ != Goal::Global && wantsExternalSolver(given_)) return solveWithLibrary();
-    if (const std::optional<int> result = solveDistances()) return *result;
+    if (const std::optional<int> result = solveNorms()) return *result;
     if (const std::optional<int> result = solveCones(given_)) return *result;
     if (isDiscrete_ && isNonlinear(given_) && isDiscrete(given_.data) && canEnumerateIntegers(given_))
       return solve(given_);
@@ -215,7 +215,7 @@ class Driver {
   }
 
   // Euclidean norms are written as second-order cones.
-  std::optional<int> solveDistances() {
+  std::optional<int> solveNorms() {
     if (!enabled(FastPath::SecondOrderCones) && given_.data.matrices.empty()) return std::nullopt;
     std::optional<BigMForm> form = secondOrderConeForm(given_);
     if (!form) return {};
@@ -313,7 +313,7 @@ class Driver {
     if (goal_ == Goal::Integer) {
       result = solveParts(model, watch, solveDecisions);
     } else if (hasFunctions) {
-      result = goal_ == Goal::Global ? solveGlobalParts(model, watch) : searchCurved(model, watch);
+      result = goal_ == Goal::Global ? solveGlobalParts(model, watch) : searchNonlinear(model, watch);
     } else if (goal_ == Goal::Global && isDiscrete(model.data)) {
       result = solveMip(model, watch, model.solution);
     } else {

@@ -29,8 +29,6 @@ class PricingProblem {
   Answer solve(const std::vector<double>& cost, const std::vector<double>& lower,
                const std::vector<double>& upper, const ShallStop& shallStop);
 
-  const std::vector<int>& columns() const { return columns_; }
-
  private:
   Answer solveLinear(const ShallStop& shallStop);
   Answer searchTree(const ShallStop& shallStop);

@@ -69,19 +69,17 @@ double cutoffFor(const ModelData& data, double value) {
 // the one with the largest coefficient there. -1 if there is none.
 int trickleFlowColumn(const ModelData& data, const std::vector<double>& values) {
   const SparseMatrix& matrix = data.matrix;
-  std::vector<double> room(data.rhs);
+  std::vector<double> slack(data.rhs);
   for (int j = 0; j < data.columns; ++j)
     for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
-      room[matrix.row[k]] -=
+      slack[matrix.row[k]] -=
           matrix.value[k] * (data.columnType[j] == 'C' ? values[j] : std::round(values[j]));
   int worst = -1;
   double most = 1e-5;
   for (int i = 0; i < data.rows; ++i) {
-    const double miss = data.rowType[i] == 'L'   ? -room[i]
-                        : data.rowType[i] == 'G' ? room[i]
-                                                 : std::abs(room[i]);
-    if (miss <= most * std::max(1.0, std::abs(data.rhs[i]))) continue;
-    most = miss / std::max(1.0, std::abs(data.rhs[i]));
+    const double violation = violationOf(data.rowType[i], -slack[i]);
+    if (violation <= most * std::max(1.0, std::abs(data.rhs[i]))) continue;
+    most = violation / std::max(1.0, std::abs(data.rhs[i]));
     worst = i;
   }
   int column = -1;
@@ -259,7 +257,7 @@ class Search {
     TreeResult tree = searchLibrary().searchTree(model_, part, cutoff, way, watch_);
     if (way == SearchWay::Plain || !tree.finished) return tree;
     std::vector<double> better;
-    if (isWhole(part, tree.best) && isPossible(part, tree.best)) {
+    if (isIntegral(part, tree.best) && isPossible(part, tree.best)) {
       const double least = tree.best.empty() && best_.empty() ? 0.5 : 0.02;
       better = findBetter(part, cutoff, tree.best, least + 0.1 * (watch_.workUsed() - start));
       if (better.empty()) return tree;
@@ -291,7 +289,7 @@ class Search {
     RunWatch brief(model_, watch_, work);
     TreeResult tree = searchLibrary().searchTree(model_, part, cutoff, SearchWay::Plain, brief);
     model_.progress = progress;
-    return isWhole(part, tree.best) ? std::move(tree.best) : std::vector<double>();
+    return isIntegral(part, tree.best) ? std::move(tree.best) : std::vector<double>();
   }
 
   void describeBest(bool finished) {

@@ -24,7 +24,7 @@ bool advance(const ModelData& region, const std::vector<int>& decisions, std::ve
 
 // Continuous columns that occur nowhere, such as attributes that a model doesn't use, are fixed at the value
 // nearest to 0, so that they needn't be solved for.
-void settleUnused(const NBmodel& model, ModelData& region) {
+void fixUnused(const NBmodel& model, ModelData& region) {
   std::vector<char> used(region.columns);
   const auto use = [&](const std::vector<int>& columns) {
     for (const int column : columns) used[column] = 1;
@@ -80,7 +80,7 @@ Solution solutionAt(const ModelData& data, ProblemEvaluation& evaluation, const 
 bool canEnumerateIntegers(NBmodel& model) {
   ModelData region = model.data;
   if (!tightenByFunctions(model, region)) return true;
-  settleUnused(model, region);
+  fixUnused(model, region);
   for (int j = 0; j < region.columns; ++j)
     if (isContinuous(region, j)) return false;
   return combinationsOf(region) <= MOST_POINTS;
@@ -96,7 +96,7 @@ bool enumerateIntegers(NBmodel& model, const ModelData& data, RunWatch& watch, S
   // Where rows, or solutions given out before, exclude some values, points without a function value are
   // merely infeasible, and no error.
   bool defined = region.lower != data.lower || region.upper != data.upper || !model.excluded.empty();
-  settleUnused(model, region);
+  fixUnused(model, region);
   std::vector<int> decisions;
   for (int j = 0; j < data.columns; ++j) {
     if (isContinuous(region, j)) return false;

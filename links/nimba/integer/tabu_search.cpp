@@ -1,12 +1,14 @@
 #include "links/nimba/integer/tabu_search.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <random>
 #include <span>
 #include <utility>
 
+#include "links/nimba/rows/integer_rows.h"
 
 namespace karst::nimba {
 namespace {
@@ -14,10 +16,6 @@ namespace {
 constexpr int MOST_COLUMNS = 1500;      // their products are kept in a full matrix
 constexpr int MOST_WITHOUT_GAIN = 500;  // steps, before some binaries are flipped at random
 constexpr double NOTHING = 1e-9;
-
-bool isBinaryColumn(const ModelData& data, int column) {
-  return data.columnType[column] != 'C' && data.lower[column] >= 0 && data.upper[column] <= 1;
-}
 
 class TabuSearch {
  public:
@@ -46,7 +44,7 @@ class TabuSearch {
       if (rowsOf_[j].size() > 1) columnInRows_[{rowsOf_[j][0].column, rowsOf_[j][1].column}] = j;
     }
     for (int i = 0; i < data.rows; ++i) violation_ += violationIn(i, 0);
-    for (int j = 0; j < columns_; ++j) canFlip_[j] = isBinaryColumn(data, j) && data.lower[j] < data.upper[j];
+    for (int j = 0; j < columns_; ++j) canFlip_[j] = isBinary(data, j) && data.lower[j] < data.upper[j];
   }
 
   std::vector<double> run(const std::vector<double>& start) {
@@ -83,10 +81,7 @@ class TabuSearch {
   double sign(int column) const { return isOn_[column] ? -1 : 1; }
 
   double violationIn(int row, double used) const {
-    const double over = used - data_.rhs[row];
-    const double violation = data_.rowType[row] == 'L'   ? over
-                             : data_.rowType[row] == 'G' ? -over
-                                                         : std::abs(over);
+    const double violation = violationOf(data_.rowType[row], used - data_.rhs[row]);
     return violation > NOTHING * std::max(1.0, std::abs(data_.rhs[row])) ? violation : 0;
   }
 
@@ -198,7 +193,7 @@ bool canExchange(const ModelData& data) {
   for (int j = 0; j < data.columns; ++j) {
     const bool isIdle =
         !isQuadratic[j] && data.cost[j] == 0 && data.matrix.start[j] == data.matrix.start[j + 1];
-    if (!isIdle && !isBinaryColumn(data, j)) return false;
+    if (!isIdle && !isBinary(data, j)) return false;
   }
   return true;
 }

@@ -66,7 +66,7 @@ bool complete(Search& search, std::vector<double>& values) {
   // first, then down.
   constexpr double rounding = 1e-6;
   for (const double upwards : {1 - rounding, rounding})
-    if (isWhole(search.data, values) || complete(upwards)) return true;
+    if (isIntegral(search.data, values) || complete(upwards)) return true;
   return false;
 }
 
@@ -248,7 +248,7 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, double cutoff, Sear
   if (const double* best = tree.bestSolution()) result.best.assign(best, best + data.columns);
   // After a stop the solver may return the fractional LP solution of its current node as the best one; that
   // is dropped.
-  if (!result.finished && !isWhole(data, result.best)) result.best.clear();
+  if (!result.finished && !isIntegral(data, result.best)) result.best.clear();
   if (!result.best.empty()) {
     form.restore(result.best);
     if (data.sets.empty() && watch.reason() == NB_OK && (!search.found.empty() || search.shown.empty()))

@@ -9,7 +9,6 @@
 
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/linear/clp_model.h"
-#include "links/nimba/linear/linear.h"
 #include "links/nimba/rows/evaluation.h"
 
 // Sensitivity analysis: how far costs and right-hand sides may move before the basis changes.

@@ -1,7 +1,6 @@
 #include "links/nimba/orders/machine_cuts.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <set>
 

@@ -7,7 +7,7 @@
 namespace karst::nimba {
 
 // A row that lets one column come after another: `after` >= `before` + `step`, plus what the binary columns
-// among `terms` give or take.
+// in `binaries` give or take.
 struct OrderRelation {
   int before, after;
   double step;

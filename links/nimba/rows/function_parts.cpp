@@ -4,6 +4,13 @@
 
 namespace karst::nimba {
 
+const RowFunction* functionOf(const Nonlinear& nonlinear, int row) {
+  const auto found =
+      std::lower_bound(nonlinear.functions.begin(), nonlinear.functions.end(), row,
+                       [](const RowFunction& function, int wanted) { return function.row < wanted; });
+  return found != nonlinear.functions.end() && found->row == row ? &*found : nullptr;
+}
+
 RowFunction partOf(const RowFunction& whole, std::span<const Summand> summands) {
   RowFunction part;
   part.row = whole.row;

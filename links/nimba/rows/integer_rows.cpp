@@ -17,7 +17,7 @@ constexpr int FRACTIONS[] = {1, 2, 4, 8, 40, 200, 1000, 10000};
 constexpr size_t NONE = std::size(FRACTIONS);
 constexpr double LARGEST = 1e9;
 
-bool isAlmostWhole(double value) {
+bool isAlmostInteger(double value) {
   return std::abs(value - std::round(value)) <= 1e-12 * std::max(1.0, std::abs(value));
 }
 
@@ -27,17 +27,17 @@ bool isNear(double limit, double multiple) {
 }
 
 // Whether the integer equations have a common integer solution, which each alone may have: with unbounded
-// columns, branch and bound might not terminate. `inWhole` makes a row's coefficients integer; 0 where
+// columns, branch and bound might not terminate. `multiplier` makes a row's coefficients integer; 0 where
 // nothing does. The right-hand sides have to be a sum of multiples of the columns (Hermite normal form).
-bool haveIntegerSolution(const ModelData& data, const std::vector<int>& inWhole) {
+bool haveIntegerSolution(const ModelData& data, const std::vector<int>& multiplier) {
   constexpr size_t mostLines = 200;
   constexpr double largest = 1e15;
   std::vector<int> place(data.rows, -1);
   std::vector<long long> rhs;
   for (int i = 0; i < data.rows; ++i)
-    if (data.rowType[i] == 'E' && inWhole[i] != 0 && std::abs(data.rhs[i]) * inWhole[i] < largest) {
+    if (data.rowType[i] == 'E' && multiplier[i] != 0 && std::abs(data.rhs[i]) * multiplier[i] < largest) {
       place[i] = static_cast<int>(rhs.size());
-      rhs.push_back(std::llround(data.rhs[i] * inWhole[i]));
+      rhs.push_back(std::llround(data.rhs[i] * multiplier[i]));
     }
   std::vector<std::vector<long long>> columns;
   bool isUnbounded = false;
@@ -46,7 +46,7 @@ bool haveIntegerSolution(const ModelData& data, const std::vector<int>& inWhole)
     std::vector<long long> column(rhs.size());
     for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
       if (const int row = data.matrix.row[k]; place[row] >= 0 && data.columnType[j] != 'C')
-        column[place[row]] = std::llround(data.matrix.value[k] * inWhole[row]);
+        column[place[row]] = std::llround(data.matrix.value[k] * multiplier[row]);
     if (std::ranges::all_of(column, [](long long entry) { return entry == 0; })) continue;
     columns.push_back(std::move(column));
     isUnbounded |= isInfinite(data.lower[j]) || isInfinite(data.upper[j]);
@@ -98,14 +98,14 @@ bool tightenIntegerRows(ModelData& data) {
       return;
     }
     if (std::abs(coefficient) > LARGEST) i = NONE;
-    while (i != NONE && !isAlmostWhole(coefficient * FRACTIONS[i])) ++i;
+    while (i != NONE && !isAlmostInteger(coefficient * FRACTIONS[i])) ++i;
   });
   std::vector<long long> step(data.rows);
   forEachTerm([&](int row, int column, double coefficient) {
     if (data.columnType[column] != 'C')
       step[row] = std::gcd(step[row], std::llround(coefficient * FRACTIONS[fraction[row]]));
   });
-  std::vector<int> inWhole(data.rows);
+  std::vector<int> multiplier(data.rows);
   for (int i = 0; i < data.rows; ++i) {
     if (step[i] == 0) continue;
     const double unit = static_cast<double>(step[i]) / FRACTIONS[fraction[i]], steps = data.rhs[i] / unit;
@@ -117,13 +117,13 @@ bool tightenIntegerRows(ModelData& data) {
     }
     const double rhs = data.rhs[i] - least[i];
     if (isNear(rhs, unit * std::round(rhs / unit))) {
-      if (least[i] == 0) inWhole[i] = FRACTIONS[fraction[i]];
+      if (least[i] == 0) multiplier[i] = FRACTIONS[fraction[i]];
       continue;
     }
     if (data.rowType[i] == 'E') return false;
     data.rhs[i] = unit * (data.rowType[i] == 'L' ? std::floor(steps) : std::ceil(steps));
   }
-  return haveIntegerSolution(data, inWhole);
+  return haveIntegerSolution(data, multiplier);
 }
 
 bool mayHavePoint(const NBmodel& model, ModelData data) {
@@ -137,27 +137,28 @@ bool mayHavePoint(const NBmodel& model, ModelData data) {
 
 double objectiveStep(const ModelData& data) {
   if (!enabled(FastPath::ObjectiveStep)) return 0;
-  const auto isWhole = [&](int column) { return data.columnType[column] != 'C'; };
+  const auto isInteger = [&](int column) { return data.columnType[column] != 'C'; };
   for (const double scale : {1.0, 10.0, 100.0, 1000.0}) {
     long long step = 0;
-    bool whole = true;
-    const auto add = [&](double coefficient, bool ofWhole) {
-      if (!whole || coefficient == 0) return;
+    bool isIntegral = true;
+    const auto add = [&](double coefficient, bool ofIntegers) {
+      if (!isIntegral || coefficient == 0) return;
       const double scaled = coefficient * scale;
-      whole = ofWhole && std::abs(scaled) <= LARGEST && isAlmostWhole(scaled) && std::round(scaled) != 0;
-      if (whole) step = std::gcd(step, std::llround(scaled));
+      isIntegral =
+          ofIntegers && std::abs(scaled) <= LARGEST && isAlmostInteger(scaled) && std::round(scaled) != 0;
+      if (isIntegral) step = std::gcd(step, std::llround(scaled));
     };
-    for (int j = 0; j < data.columns; ++j) add(data.cost[j], isWhole(j));
+    for (int j = 0; j < data.columns; ++j) add(data.cost[j], isInteger(j));
     for (const QuadraticTerm& term : data.quadratic)
       if (term.row < 0)
         add(term.column1 == term.column2 ? term.coefficient / 2 : term.coefficient,
-            isWhole(term.column1) && isWhole(term.column2));
-    if (whole) return static_cast<double>(step) / scale;
+            isInteger(term.column1) && isInteger(term.column2));
+    if (isIntegral) return static_cast<double>(step) / scale;
   }
   return 0;
 }
 
-bool isWhole(const ModelData& data, const std::vector<double>& values) {
+bool isIntegral(const ModelData& data, const std::vector<double>& values) {
   for (size_t j = 0; j < values.size(); ++j)
     if (data.columnType[j] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4) return false;
   return true;

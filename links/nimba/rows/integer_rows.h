@@ -20,7 +20,7 @@ inline bool isBinary(const ModelData& data, int column) {
 }
 
 // Whether the integer columns have integral values, within the tolerance of solvers.
-bool isWhole(const ModelData& data, const std::vector<double>& values);
+bool isIntegral(const ModelData& data, const std::vector<double>& values);
 
 void roundIntegers(const ModelData& data, std::vector<double>& values);
 

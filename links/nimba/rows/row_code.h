@@ -21,8 +21,8 @@ struct RowStep {
 // Reads the step at `position` and moves behind it. False when the code is unknown or cut off.
 bool readStep(std::span<const int> words, int& position, RowStep& step);
 
-/// A function of constants; NaN when it has no value. That is a mistake only where the value is used: a
-/// choice may leave it aside.
+// A function of constants; NaN when it has no value. That is a mistake only where the value is used: a
+// choice may leave it aside.
 double valueOfConstants(const RowStep& step, std::span<const double> arguments);
 
 }  // namespace karst::nimba

@@ -1,6 +1,5 @@
-#include "links/nimba/integer/search_turns.h"
+#include "links/nimba/integer/time_slices.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "links/nimba/incumbent.h"
