@@ -2,8 +2,6 @@
 // fixed column, or a bound other than 0, gives the dual a column of its own.
 #include "links/nimba/files/dual_model.h"
 
-#include <cmath>
-
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/runs/guarded_call.h"
 

@@ -35,6 +35,8 @@ class LineReader {
 int splitWords(std::string_view line, std::string_view* words, int most);
 std::string_view trimmed(std::string_view text);
 bool sameWord(std::string_view word, std::string_view upperCase);  // case doesn't count
+// Blanks take the place of line ends.
+std::string oneLine(std::string text);
 
 // The whole text must be the number. Infinity in words is 1e30.
 bool parseNumber(std::string_view text, double& value);

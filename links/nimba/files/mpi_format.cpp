@@ -29,12 +29,6 @@ constexpr std::string_view FIRST_LINE = "KARST MPI 1";
 
 // ---- Writing
 
-std::string oneLine(std::string name) {
-  std::replace_if(
-      name.begin(), name.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
-  return name;
-}
-
 int writeMpi(const NBmodel& model, std::string& out) {
   const ModelData& data = model.data;
   const Instructions made = data.code.words.empty() ? makeCode(data) : Instructions();

@@ -30,19 +30,13 @@ class MpsWriter {
   }
 
  private:
-  static std::string lineOf(std::string text) {
-    std::replace_if(
-        text.begin(), text.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
-    return text;
-  }
-
   bool fitsColumns() const {
     const auto isShort = [](const std::string& name) { return name.size() <= 8; };
     return std::ranges::all_of(names_.rows, isShort) && std::ranges::all_of(names_.columns, isShort);
   }
 
   void writeHead() {
-    const std::string title = lineOf(data_.names.title);
+    const std::string title = oneLine(data_.names.title);
     if (!whole_ || fixed_) {
       out_ += "NAME          " + title + "\n";
     } else {
