@@ -42,6 +42,17 @@ int giveMembers(const std::vector<Set>& sets, int* counts, int* starts, int* col
   return total;
 }
 
+// The output of an information item: an int or a double, whichever the item has.
+struct InfoOutput {
+  void* output;
+  int set(int value) const { return *static_cast<int*>(output) = value, NB_OK; }
+  int set(double value) const { return *static_cast<double*>(output) = value, NB_OK; }
+};
+
+inline int countColumns(const ModelData& data, char type) {
+  return static_cast<int>(std::count(data.columnType.begin(), data.columnType.end(), type));
+}
+
 inline bool hasRow(const NBmodel* model, int row) {
   return model && row >= 0 && row < model->data.rows;
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "links/nimba/data_output.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/duals.h"
@@ -16,17 +17,6 @@ int copyOut(const NBmodel* model, int ModelData::*count, const std::vector<doubl
   std::copy(held.begin(), held.end(), output);
   return NB_OK;
 }
-
-int countColumns(const ModelData& data, char type) {
-  return static_cast<int>(std::count(data.columnType.begin(), data.columnType.end(), type));
-}
-
-// The output of an information item: an int or a double, whichever the item has.
-struct Item {
-  void* output;
-  int set(int value) const { return *static_cast<int*>(output) = value, NB_OK; }
-  int set(double value) const { return *static_cast<double*>(output) = value, NB_OK; }
-};
 
 int nonlinearNonzeros(const NBmodel& model, bool withObjective) {
   int count = 0;
@@ -156,7 +146,7 @@ int NBgetInfo(NBmodel* model, int item, void* output) {
   const ModelData& data = model->data;
   const Solution& solution = model->solution;
   const Progress& progress = model->progress;
-  const Item to{output};
+  const InfoOutput to{output};
   const auto setIf = [&](bool isKnown, auto value) {
     return solution.solved && isKnown ? to.set(value) : int{NB_ERR_INFO_ITEM};
   };

@@ -10,7 +10,17 @@ namespace karst::nimba {
 class CodeCopier : public CodeWriter {
  public:
   // Copies rows of `data` into `code`, for `count` scenarios from `first` on.
-  CodeCopier(Instructions& code, const ModelData& data, const ScenarioTree& tree, int first, int count);
+  CodeCopier(Instructions& code, const ModelData& data, const ScenarioTree& tree, int first, int count)
+      : CodeWriter(code),
+        data_(data),
+        first_(first),
+        parameters_(data.stochastic.parameterStage.size()),
+        outcomes_(data.code.numbers.size()) {
+    std::vector<double>& numbers = code.numbers = data.code.numbers;
+    numbers.resize(outcomes_ + parameters_ * count);
+    for (int i = 0; i < count; ++i)
+      tree.takeOutcomes(first + i, numbers.data() + outcomes_ + i * parameters_);
+  }
 
   // `columnAt` gives the place of a column's copy.
   template <class ColumnAt>

@@ -152,8 +152,9 @@ class EquivalentWriter {
   ChanceConstraints chanceConstraints_;
 };
 
-// A deterministic model with the parameters and callbacks of the given one.
-std::unique_ptr<NBmodel> makeModel(NBmodel& from, ModelData data, int& error) {
+// A deterministic model with the parameters and callbacks of the given one, and the data that `write` gives.
+template <class Write>
+std::unique_ptr<NBmodel> makeModel(NBmodel& from, int& error, Write write) {
   auto model = std::make_unique<NBmodel>();
   model->env = from.env;
   model->parameters = from.parameters;
@@ -161,8 +162,12 @@ std::unique_ptr<NBmodel> makeModel(NBmodel& from, ModelData data, int& error) {
   model->usercalcData = from.usercalcData;
   model->log = from.log;
   model->logData = from.logData;
-  model->data = std::move(data);
-  error = finishLoad(*model, true);
+  try {
+    model->data = write();
+    error = finishLoad(*model, true);
+  } catch (const CodeCopier::RowError& wrong) {
+    error = wrong.code;
+  }
   if (error != NB_OK) return nullptr;
   return model;
 }
@@ -181,16 +186,11 @@ ScenarioLayout layOutScenarios(NBmodel& model) {
 }
 
 std::unique_ptr<NBmodel> writeEquivalent(NBmodel& model, const ScenarioLayout& layout, int& error) {
-  try {
-    return makeModel(model, EquivalentWriter(model, layout).write(), error);
-  } catch (const CodeCopier::RowError& wrong) {
-    error = wrong.code;
-    return nullptr;
-  }
+  return makeModel(model, error, [&] { return EquivalentWriter(model, layout).write(); });
 }
 
 std::unique_ptr<NBmodel> writeScenario(NBmodel& model, const ScenarioTree& tree, int scenario, int& error) {
-  try {
+  return makeModel(model, error, [&] {
     ModelData data = model.data;
     data.code.words.clear();
     CodeCopier code(data.code, model.data, tree, scenario, 1);
@@ -201,11 +201,8 @@ std::unique_ptr<NBmodel> writeScenario(NBmodel& model, const ScenarioTree& tree,
     data.code.objective = copy(model.data.code.objective);
     for (CodeSpan& row : data.code.rows) row = copy(row);
     data.stochastic = {};
-    return makeModel(model, std::move(data), error);
-  } catch (const CodeCopier::RowError& wrong) {
-    error = wrong.code;
-    return nullptr;
-  }
+    return data;
+  });
 }
 
 }  // namespace karst::nimba

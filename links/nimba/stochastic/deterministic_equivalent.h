@@ -14,7 +14,11 @@ struct ScenarioLayout {
   int columnAt(int column, int scenario) const {
     return columns.at(column, tree.nodeOf(scenario, columns.level(column)));
   }
-  int rowAt(int row, int scenario) const { return rows.at(row, tree.nodeOf(scenario, rows.level(row))); }
+  // The same for another tree of as many levels.
+  ScenarioLayout on(ScenarioTree other) const {
+    Copies otherColumns = columns.on(other), otherRows = rows.on(other);
+    return {std::move(other), std::move(otherColumns), std::move(otherRows)};
+  }
 };
 ScenarioLayout layOutScenarios(NBmodel& model);
 

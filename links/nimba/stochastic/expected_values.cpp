@@ -18,20 +18,11 @@ bool isOptimum(int found, int compared) {
   return found == NB_STATUS_OPTIMAL || (found == NB_STATUS_LOCAL_OPTIMAL && compared != NB_STATUS_OPTIMAL);
 }
 
-// The deterministic equivalent of some scenarios, laid out like that of all.
-std::unique_ptr<NBmodel> writeSubproblem(NBmodel& model, const ScenarioLayout& layout, ScenarioTree tree,
-                                         int& code) {
-  ScenarioLayout part{std::move(tree), {}, {}};
-  part.columns = layout.columns.on(part.tree);
-  part.rows = layout.rows.on(part.tree);
-  return writeEquivalent(model, part, code);
-}
-
 int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario,
                const std::vector<double>* firstStage, DeterministicSolver& solver, SolutionFigures& found) {
   int code = NB_OK;
   const auto alone =
-      writeSubproblem(model, layout, layout.tree.subtree(layout.tree.levels() - 1, scenario), code);
+      writeEquivalent(model, layout.on(layout.tree.subtree(layout.tree.levels() - 1, scenario)), code);
   if (code != NB_OK) return code;
   if (firstStage) {
     std::copy(firstStage->begin(), firstStage->end(), alone->data.lower.begin());
@@ -102,7 +93,7 @@ int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, const std:
 std::optional<std::vector<double>> solveExpectedValueProblem(NBmodel& model, const ScenarioLayout& layout,
                                                              int status, const RunWatch& watch) {
   int code = NB_OK;
-  const auto mean = writeSubproblem(model, layout, layout.tree.average(), code);
+  const auto mean = writeEquivalent(model, layout.on(layout.tree.average()), code);
   if (code != NB_OK || DeterministicSolver(model, watch).solve(*mean) != NB_OK ||
       !isOptimum(mean->solution.status, status))
     return std::nullopt;

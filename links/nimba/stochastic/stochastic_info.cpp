@@ -10,16 +10,6 @@
 namespace karst::nimba {
 namespace {
 
-int setReal(void* output, double value) {
-  return *static_cast<double*>(output) = value, NB_OK;
-}
-int setInt(void* output, int value) {
-  return *static_cast<int*>(output) = value, NB_OK;
-}
-int setReal(void* output, const std::optional<double>& value) {
-  return value ? setReal(output, *value) : int{NB_ERR_INFO_ITEM};
-}
-
 // How large the deterministic equivalent is.
 struct EquivalentSizes {
   int columns = 0, nonlinearColumns = 0, generalIntegers = 0, binaries = 0;
@@ -34,8 +24,8 @@ EquivalentSizes sizesOf(const NBmodel& equivalent) {
   sizes.columns = data.columns;
   sizes.rows = data.rows;
   sizes.nonlinearColumns = static_cast<int>(nonlinearColumns(equivalent).size());
-  sizes.generalIntegers = static_cast<int>(std::count(data.columnType.begin(), data.columnType.end(), 'I'));
-  sizes.binaries = static_cast<int>(std::count(data.columnType.begin(), data.columnType.end(), 'B'));
+  sizes.generalIntegers = countColumns(data, 'I');
+  sizes.binaries = countColumns(data, 'B');
   sizes.nonzeros = data.matrix.start.back();
   sizes.objectiveNonzeros =
       data.columns - static_cast<int>(std::count(data.cost.begin(), data.cost.end(), 0.0));
@@ -86,16 +76,16 @@ constexpr SizeItem SIZE_ITEMS[] = {
     {NB_STOC_QUADRATIC_TERMS, 13313, &EquivalentSizes::quadraticTerms},
 };
 
-int solutionItem(const NBmodel& model, int item, void* output) {
+int solutionItem(const NBmodel& model, int item, InfoOutput to) {
   const StochasticSolution& solution = *model.scenarios;
   const int sense = model.data.sense;
-  if (item == NB_STOC_STATUS) return setInt(output, solution.status);
-  if (item == NB_STOC_INFEASIBLE_SCENARIO) return setInt(output, solution.infeasibleScenario);
+  if (item == NB_STOC_STATUS) return to.set(solution.status);
+  if (item == NB_STOC_INFEASIBLE_SCENARIO) return to.set(solution.infeasibleScenario);
   for (const SizeItem& one : SIZE_ITEMS)
     if (item == one.item || item == one.itemOfOneStage) {
       const EquivalentSizes sizes =
           solution.equivalent ? sizesOf(*solution.equivalent) : sizesOf(model.data, solution.layout);
-      return setInt(output, sizes.*one.size);
+      return to.set(sizes.*one.size);
     }
   const bool hasSolution = !solution.primal.empty() || solution.layout.columns.total() == 0;
   const std::optional<double> expected = hasSolution ? std::optional(solution.objective) : std::nullopt;
@@ -103,19 +93,22 @@ int solutionItem(const NBmodel& model, int item, void* output) {
   const auto gain = [&](const std::optional<double>& better, const std::optional<double>& worse) {
     return better && worse ? std::optional(std::max(0.0, sense * (*worse - *better))) : std::nullopt;
   };
+  const auto setIfKnown = [&](const std::optional<double>& value) {
+    return value ? to.set(*value) : int{NB_ERR_INFO_ITEM};
+  };
   switch (item) {
     case NB_STOC_EXPECTED:
-      return setReal(output, expected);
+      return setIfKnown(expected);
     case NB_STOC_INFEASIBILITY:
-      return expected ? setReal(output, solution.infeasibility) : int{NB_ERR_INFO_ITEM};
+      return expected ? to.set(solution.infeasibility) : int{NB_ERR_INFO_ITEM};
     case NB_STOC_WAIT_AND_SEE:
-      return setReal(output, solution.waitAndSee);
+      return setIfKnown(solution.waitAndSee);
     case NB_STOC_PERFECT_INFORMATION:
-      return setReal(output, gain(solution.waitAndSee, expected));
+      return setIfKnown(gain(solution.waitAndSee, expected));
     case NB_STOC_MEAN_PLAN:
-      return setReal(output, solution.meanSolution);
+      return setIfKnown(solution.meanSolution);
     case NB_STOC_MODELLING_UNCERTAINTY:
-      return setReal(output, gain(expected, solution.meanSolution));
+      return setIfKnown(gain(expected, solution.meanSolution));
     default:
       return NB_ERR_INFO_ITEM;
   }
@@ -130,7 +123,7 @@ extern "C" int NBgetStocInfo(NBmodel* model, int item, int, void* output) {
   if (!model || !output) return NB_ERR_ARGUMENT;
   if (model->data.stochastic.stages < 1) return NB_ERR_NO_DATA;
   return guardedCall([&] {
-    if (item == NB_STOC_SCENARIOS) return setReal(output, countScenarios(*model));
-    return model->scenarios ? solutionItem(*model, item, output) : int{NB_ERR_INFO_ITEM};
+    if (item == NB_STOC_SCENARIOS) return InfoOutput{output}.set(countScenarios(*model));
+    return model->scenarios ? solutionItem(*model, item, {output}) : int{NB_ERR_INFO_ITEM};
   });
 }

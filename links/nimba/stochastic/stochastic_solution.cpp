@@ -75,8 +75,7 @@ std::vector<double> violationsIn(NBmodel& model, int scenario) {
     for (const int row : set.rows) {
       const double above = point.valueOf(model.data.code.rows[row]);
       if (std::isnan(above)) return {};
-      const char type = model.data.rowType[row];
-      const double violation = type == 'L' ? above : type == 'G' ? -above : std::abs(above);
+      const double violation = violationOf(model.data.rowType[row], above);
       sum += std::max(0.0, violation) / std::max(1.0, limitSize(model, row, point.outcomes()));
     }
   }
@@ -176,8 +175,8 @@ int NBgetStocCCPInfo(NBmodel* model, int item, int scenario, int set, void* outp
     if (violations[scenario].empty()) return NB_ERR_NO_SOLUTION;
     const double by = violations[scenario][set];
     constexpr double tolerance = 1e-6;
-    if (item == NB_INFO_INFEASIBILITY) return give(static_cast<double*>(output), by), NB_OK;
-    if (item == NB_CHANCE_BROKEN) return give(static_cast<int*>(output), by > tolerance ? 1 : 0), NB_OK;
+    if (item == NB_INFO_INFEASIBILITY) return InfoOutput{output}.set(by);
+    if (item == NB_CHANCE_BROKEN) return InfoOutput{output}.set(by > tolerance ? 1 : 0);
     return NB_ERR_INFO_ITEM;
   });
 }

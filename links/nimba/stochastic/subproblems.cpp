@@ -64,19 +64,16 @@ std::unique_ptr<Subproblems> Subproblems::create(NBmodel& model, const ScenarioL
 }
 
 Subproblems::Subproblems(NBmodel& model, const ScenarioLayout& layout, int level, bool isFirstStageFixed)
-    : model_(model), layout_(layout), level_(level) {
-  const ScenarioTree own = layout.tree.subtree(level, 0);
-  ownColumns_ = layout.columns.on(own);
-  ownRows_ = layout.rows.on(own);
+    : model_(model), layout_(layout), level_(level), own_(layout.on(layout.tree.subtree(level, 0))) {
   if (isFirstStageFixed) {
-    firstColumns_ = ownColumns_.membersAt(0);
-    firstRows_ = ownRows_.membersAt(0);
+    firstColumns_ = own_.columns.membersAt(0);
+    firstRows_ = own_.rows.membersAt(0);
   }
-  const ModelData first = writeSubproblem(model, {own, ownColumns_, ownRows_});
+  const ModelData first = writeSubproblem(model, own_);
   std::vector<std::vector<LinearEntry>> differences(count());
   const int threads = std::max(intParameter(model, Parameter::Threads), 1);
   inParallel(count() - 1, threads, [&](int number, int) {
-    const ScenarioLayout other{layout.tree.subtree(level, number + 1), ownColumns_, ownRows_};
+    const ScenarioLayout other = layout.on(layout.tree.subtree(level, number + 1));
     differences[number + 1] = compareLinear(first, writeSubproblem(model, other));
   });
   std::vector<LinearEntry> random;  // what differs anywhere, with the first subproblem's numbers
@@ -240,16 +237,16 @@ int Subproblems::solve(const std::vector<double>& firstStage, int stride, RunWat
 void Subproblems::takePrimal(const Answer& answer, std::vector<double>& primal) const {
   const std::vector<int>& columns = components_[answer.component].columns;
   for (size_t j = 0; j < columns.size(); ++j)
-    primal[layout_.columns.ofSubtree(ownColumns_, columns[j], answer.node)] = answer.primal[j];
+    primal[layout_.columns.ofSubtree(own_.columns, columns[j], answer.node)] = answer.primal[j];
 }
 
 void Subproblems::addDuals(const Answer& answer, double weight, std::vector<double>& duals,
                            std::vector<double>& reducedCosts) const {
   const Component& component = components_[answer.component];
   for (size_t i = 0; i < component.rows.size(); ++i)
-    duals[layout_.rows.ofSubtree(ownRows_, component.rows[i], answer.node)] += weight * answer.dual[i];
+    duals[layout_.rows.ofSubtree(own_.rows, component.rows[i], answer.node)] += weight * answer.dual[i];
   for (size_t j = 0; j < component.columns.size(); ++j)
-    reducedCosts[layout_.columns.ofSubtree(ownColumns_, component.columns[j], answer.node)] +=
+    reducedCosts[layout_.columns.ofSubtree(own_.columns, component.columns[j], answer.node)] +=
         weight * answer.reducedCost[j];
 }
 

@@ -59,7 +59,7 @@ class Subproblems {
   NBmodel& model_;
   const ScenarioLayout& layout_;
   int level_;
-  Copies ownColumns_, ownRows_;           // of the first subproblem
+  const ScenarioLayout own_;              // of the first subproblem
   int firstColumns_ = 0, firstRows_ = 0;  // of the first stage, if it is fixed
   ModelData firstStage_;
   std::vector<Component> components_;
