@@ -396,6 +396,23 @@ TEST(Nonlinear, UnitsDontMoveTheOptimum) {
     circles.row(p * p + q * q - 2 * unit * q, 'L', unit * unit);
     ASSERT_EQ(optimise(circles), NB_STATUS_OPTIMAL);
     EXPECT_NEAR(circles.objectiveValue() / unit, 22.405881, 1e-5);
+
+    Model opened(env);
+    const double gain[] = {5, 3, 1, 9}, cost[] = {0.5, 0.05, 0.05, 0.05}, most[] = {1, 1, 2, 1};
+    Expr total = 0.0, sizes = 0.0;
+    for (int j = 0; j < 4; ++j) {
+      const Expr size = opened.column(), isOpen = opened.column(0, 1, 'B');
+      total = total + gain[j] * size - cost[j] * unit * isOpen;
+      sizes = sizes + size * size;
+      opened.row(size - most[j] * unit * isOpen, 'L', 0);
+    }
+    opened.maximise(total);
+    opened.row(sizes, 'L', 2 * unit * unit);
+    ASSERT_EQ(opened.load(), 0);
+    int status = 0;
+    EXPECT_EQ(NBsolveMIP(opened.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(opened.objectiveValue() / unit, 14.266080, 1e-5);
   }
 }
 

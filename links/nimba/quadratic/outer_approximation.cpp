@@ -363,6 +363,21 @@ class OuterApproximation {
   bool settled_ = true;                      // the best of all that were tried is exact
 };
 
+// With limits of this size, rows of quadratic terms have rounding errors that the linear solver takes for
+// infeasibility: these are scaled down.
+ModelData withScaledRows(ModelData data) {
+  constexpr double huge = 1e9;
+  std::vector<double> scale(data.rows, 1);
+  for (const QuadraticTerm& term : data.quadratic)
+    if (term.row >= 0 && std::abs(data.rhs[term.row]) > huge)
+      scale[term.row] = SIZE / std::abs(data.rhs[term.row]);
+  for (QuadraticTerm& term : data.quadratic)
+    if (term.row >= 0) term.coefficient *= scale[term.row];
+  for (size_t k = 0; k < data.matrix.row.size(); ++k) data.matrix.value[k] *= scale[data.matrix.row[k]];
+  for (int i = 0; i < data.rows; ++i) data.rhs[i] *= scale[i];
+  return data;
+}
+
 }  // namespace
 
 std::optional<TreeEnd> solveByOuterApproximation(NBmodel& model, const ModelData& data,
@@ -373,7 +388,7 @@ std::optional<TreeEnd> solveByOuterApproximation(NBmodel& model, const ModelData
   // An absolute gap counts in the model's own units.
   const bool hasGap = realParameter(model, Parameter::MipAbsoluteGap) > 0;
   const double scale = hasGap ? 1 : SIZE / std::max(sizeOf(data, relaxed), 1e-6);
-  std::optional<ConvexForm> form = convexForm(model, data, scale);
+  std::optional<ConvexForm> form = convexForm(model, withScaledRows(data), scale);
   if (!form) return {};
   return OuterApproximation(model, std::move(*form), scale, data, relaxed, watch, incumbent).run();
 }
