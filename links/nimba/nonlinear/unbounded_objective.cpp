@@ -39,14 +39,19 @@ bool improvesAtHugeValues(NBmodel& model, const ModelData& data, const Solution&
   constexpr double stretch = 1e9;
   double largest = 0;
   for (const double value : solution.primal) largest = std::max(largest, std::abs(value));
-  std::vector<int> huge;
-  for (int j = 0; j < data.columns; ++j)
-    if (const double value = solution.primal[j];
-        std::abs(value) >= 1e-6 * largest && isInfinite(value > 0 ? data.upper[j] : data.lower[j]))
-      huge.push_back(j);
-  return keepsImproving(model, data, solution, steps, [&](std::vector<double>& point) {
-    for (const int j : huge) point[j] *= stretch;
-  });
+  // A column that grows like a root of the others is smaller than they are, and may stay as it is.
+  for (const double share : {1e-6, 1e-3}) {
+    std::vector<int> huge;
+    for (int j = 0; j < data.columns; ++j)
+      if (const double value = solution.primal[j];
+          std::abs(value) >= share * largest && isInfinite(value > 0 ? data.upper[j] : data.lower[j]))
+        huge.push_back(j);
+    if (keepsImproving(model, data, solution, steps, [&](std::vector<double>& point) {
+          for (const int j : huge) point[j] *= stretch;
+        }))
+      return true;
+  }
+  return false;
 }
 
 bool improvesAtPole(NBmodel& model, const ModelData& data, const Solution& solution) {
