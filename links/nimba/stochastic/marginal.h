@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "links/nimba/nimba.h"
-#include "links/nimba/stochastic/stochastic_data.h"
+#include "links/nimba/stochastic_data.h"
 
 namespace karst::nimba {
 
