@@ -289,6 +289,11 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
       {"MAX = N + 1/(X - 2); X >= 2; X <= 9; N <= 2; @GIN(N);", "no end"},
       {"MAX = @EXP(N/9) + @ABS(K - 1); K <= 6; @GIN(N); @GIN(K);", "no end"},
       {"MAX = @LOG(X + 1) - @EXP(-Y); Y <= 6;", "no end"},
+      // B grows like a root of the others
+      {"MAX = 2*C + 9*E + 6*D + 7*A + 7*B + @LOG(1 + B^2); @FREE(D); -5*B - D + 3*C + E + E^2 >= -31; "
+       "2*C + A + 2*E - 2*D - 4*B + B^2 <= 59; -5*C - 5*B + 6*E - 6*A + 6*D >= -45; -5*C - 5*D + 6*A >= -44; "
+       "2*C + 4*D + A^2 >= 21;",
+       "no end"},
       {"MIN = @LOG(X) + 1/X; X <= 4;", "best=1.000"},
       {"MIN = X^0.02 + Y^2 - 5*Y;", "best=-6.250"},
       {"MAX = X^3; X <= 1000000000;", "best=1000000000000000013287555072.000"},
