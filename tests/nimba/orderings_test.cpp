@@ -1,4 +1,3 @@
-
 #include "tests/nimba/lp_model.h"
 
 namespace {
