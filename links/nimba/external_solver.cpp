@@ -79,7 +79,7 @@ int runLibrary(const ExternalLibrary& library, NBmodel& model, const ModelData& 
   const bool isKnown = answer.status >= KARST_OPTIMAL && answer.status <= KARST_INFEASIBLE_OR_UNBOUNDED;
   const int status = isKnown ? statuses[answer.status] : int{NB_STATUS_UNKNOWN};
   if (status == NB_STATUS_OPTIMAL || status == NB_STATUS_FEASIBLE) {
-    Incumbent best(model);
+    Incumbent best(model, watch);
     if (!best.offer(values)) return NB_ERR_SOLVER;
     best.copyTo(solution);
     solution.bound = status == NB_STATUS_OPTIMAL ? solution.objective : answer.bound;

@@ -50,25 +50,6 @@ std::vector<double> asDisplayed(const ModelData& data, std::vector<double> value
   return values;
 }
 
-// Puts a better solution into the progress, and keeps it in case the search crashes. Values behind the
-// model's own columns and rows go.
-void keepIncumbent(NBmodel& model, Solution& found) {
-  const ModelData& data = model.data;
-  Progress& now = model.progress;
-  now.best = now.objective = found.objective;
-  now.infeasibility = found.infeasibility;
-  now.status = found.status = NB_STATUS_FEASIBLE;
-  found.solved = true;
-  found.integer = isDiscrete(data);
-  found.bound = now.steps > 0 ? now.bound : -data.sense * NB_INFINITY;
-  found.nodes = now.steps;
-  found.primal.resize(data.columns);
-  found.slack.resize(data.rows);
-  found.dual.clear();
-  found.reducedCost.clear();
-  sendIncumbent(found);
-}
-
 }  // namespace
 
 bool isBetter(const ModelData& data, const Solution& one, const Solution& other, double gap) {
@@ -123,6 +104,10 @@ bool isProved(const NBmodel& model, const Solution& solution) {
 
 Incumbent::Incumbent(NBmodel& model, Use use) : model_(model), use_(use), isLinear_(!isNonlinear(model)) {
   if (!isLinear_) evaluation_.emplace(model, model.data);
+}
+
+Incumbent::Incumbent(NBmodel& model, RunWatch& watch) : Incumbent(model) {
+  watch_ = &watch;
 }
 
 bool Incumbent::describe(Solution& point) {
@@ -185,7 +170,7 @@ bool Incumbent::take(Solution found) {
       isEmpty() ? NB_INFINITY : sureObjective(model_.data, best_) - sureObjective(model_.data, found);
   if (!(gain >= 0)) return false;
   best_ = std::move(found);
-  if (use_ == Use::Search && gain > 0) keepIncumbent(model_, best_);
+  if (watch_ && gain > 0) showIncumbent(model_, *watch_, best_);
   return true;
 }
 
@@ -199,9 +184,23 @@ void Incumbent::copyTo(Solution& solution) const {
 }
 
 void showIncumbent(NBmodel& model, RunWatch& watch, Solution found) {
-  keepIncumbent(model, found);
-  if (model.mipCallback &&
-      model.mipCallback(&model, model.mipCallbackData, found.objective, found.primal.data()) < 0)
+  const ModelData& data = model.data;
+  Progress& now = model.progress;
+  now.best = now.objective = found.objective;
+  now.infeasibility = found.infeasibility;
+  now.status = found.status = NB_STATUS_FEASIBLE;
+  found.solved = true;
+  found.integer = isDiscrete(data);
+  found.bound = now.steps > 0 ? now.bound : -data.sense * NB_INFINITY;
+  found.nodes = now.steps;
+  found.primal.resize(data.columns);
+  found.slack.resize(data.rows);
+  found.dual.clear();
+  found.reducedCost.clear();
+  sendIncumbent(found);
+  if (!model.mipCallback) return;
+  if (model.toHost) model.toHost(found.primal);
+  if (model.mipCallback(&model, model.mipCallbackData, found.objective, found.primal.data()) < 0)
     watch.stop(NB_ERR_INTERRUPTED);
 }
 

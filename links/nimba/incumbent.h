@@ -22,12 +22,13 @@ class Incumbent {
  public:
   enum class Use {
     Check,
-    Search,  // each better solution is kept in case the search crashes
     // Searches that look at all values find points far out, where a large violation is small relative to the
     // terms of a row: for these a solution may only violate rows by rounding errors, relative to such terms.
     GlobalSearch,
   };
   explicit Incumbent(NBmodel& model, Use use = Use::Check);
+  // Each better solution is shown at once.
+  Incumbent(NBmodel& model, RunWatch& watch);
 
   // Takes the point, with its integer columns rounded, if it is a solution, and no worse than the one that is
   // known. Values behind the model's own columns don't count.
@@ -51,6 +52,7 @@ class Incumbent {
 
   NBmodel& model_;
   const Use use_;
+  RunWatch* watch_ = nullptr;  // of a search whose solutions are shown
   const bool isLinear_;
   std::optional<ProblemEvaluation> evaluation_;  // of nonlinear models
   Solution best_;

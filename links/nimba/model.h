@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -239,6 +240,8 @@ struct NBmodel {
   void* callbackData = nullptr;
   NBmipCallback mipCallback = nullptr;
   void* mipCallbackData = nullptr;
+  // In a reformulated problem: gives a point the values of the model that the host knows.
+  std::function<void(std::vector<double>& values)> toHost;
   NBmipCallback globalCallback = nullptr;
   void* globalCallbackData = nullptr;
   NBusercalc usercalc = nullptr;

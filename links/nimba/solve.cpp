@@ -263,6 +263,7 @@ class Driver {
   std::optional<int> decideBriefly(BigMForm& form, NBmodel& model) {
     constexpr double briefly = 5;  // seconds
     if (!enabled(FastPath::BigMForm)) return {};
+    form.showIncumbentsOf(model);
     RunWatch watch(form.model, whole_, briefly);
     const int result = solveDecisions(form.model, watch);
     const int status = form.model.solution.status;
@@ -280,6 +281,7 @@ class Driver {
   // others, so they run in turns.
   int searchProducts(BigMForm& form, NBmodel& model) {
     const double patience = goal_ == Goal::Global ? NB_INFINITY : 4;  // seconds
+    form.showIncumbentsOf(model);
     RunWatch watch(model, whole_);
     bool isFirst = true;
     const auto searchLinear = [&](double work) {
@@ -376,6 +378,7 @@ std::optional<int> takeNextBest(NBmodel& model) {
     completeLinearSolution(model.data, solution);
     solution.reducedCost.clear();
     solution.bound = solution.objective;
+    showIncumbent(model, watch, solution);
   }
   model.solution = std::move(solution);
   reportEnd(model, watch);

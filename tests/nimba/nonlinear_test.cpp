@@ -662,6 +662,69 @@ TEST(Nonlinear, WithIntegers) {
   }
 }
 
+// Whatever search finds it, and in whatever form of the model.
+TEST(Nonlinear, EachIncumbentIsShown) {
+  const Env env;
+  const struct {
+    const char* name;
+    std::function<void(Model&)> write;
+  } cases[] = {
+      {"convex quadratic",
+       [](Model& m) {
+         const Expr x = m.column(0, 1000, 'I'), y = m.column(0, 1000, 'I'), z = m.column();
+         m.minimise(pow(x - 3.3, 2) + pow(y - 41.7, 2) + pow(z - 2, 2));
+         m.row(x + y + z, 'L', 40.5);
+       }},
+      {"convex, with a name for the costs",
+       [](Model& m) {
+         const Expr x = m.column(0, 1000, 'I'), y = m.column(), cost = m.column();
+         m.minimise(cost);
+         m.row(cost, 'E', exp(0.1 * x) + pow(y, 4));
+         m.row(x + y, 'G', 30.5);
+       }},
+      {"not convex",
+       [](Model& m) {
+         const Expr x = m.column(0, 1000, 'I'), y = m.column(0, 100);
+         m.maximise(x * y + sin(x));
+         m.row(x + pow(y, 2), 'L', 200.5);
+       }},
+      {"enumerated",
+       [](Model& m) {
+         const Expr x = m.column(0, 10, 'I'), y = m.column(0, 10, 'I');
+         m.maximise(x * y - sin(x));
+         m.row(x + 2 * y, 'L', 12);
+       }},
+      {"with a kink",
+       [](Model& m) {
+         const Expr x = m.column(0, 100, 'I'), y = m.column(-100, 100), bend = m.column();
+         m.maximise(x - 3 * bend);
+         m.row(bend, 'E', call(1018, {y}));
+         m.row(y, 'E', x - 7.5);
+       }},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    Model model(env);
+    one.write(model);
+    ASSERT_EQ(model.load(), 0);
+    struct Shown {
+      size_t columns;
+      double objective = NAN;
+      std::vector<double> values{};
+    } last{model.lower.size()};
+    const auto show = [](NBmodel*, void* to, double objective, double* values) {
+      Shown& shown = *static_cast<Shown*>(to);
+      shown.objective = objective;
+      shown.values.assign(values, values + shown.columns);
+      return 0;
+    };
+    ASSERT_EQ(NBsetMIPCallback(model.handle, show, &last), 0);
+    ASSERT_EQ(NBsolveMIP(model.handle, nullptr), 0);
+    EXPECT_NEAR(last.objective, model.objectiveValue(), 1e-4);
+    expectNear(last.values, model.primal(), 1e-3);
+  }
+}
+
 TEST(Nonlinear, IntegersAgreeWithEnumeration) {
   const Env env;
   std::mt19937 random(1);

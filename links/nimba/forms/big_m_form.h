@@ -8,11 +8,10 @@ namespace karst::nimba {
 // linear. A term that is convex and only penalised for being large, or concave and for being small, needs
 // rows alone (epigraph form). Other functions stay as they are written.
 struct BigMForm : Form {
-  std::vector<Definition> relaxed;  // equations of which only one side is held, or none
-  bool hasBinaries = false;         // of its own
-  bool hasJumps = false;            // some values leap where a column with fractions passes a place
-  bool hasProducts = false;         // they have become columns of their own
-  bool isEpigraph = false;          // without binary columns: each solution is one of the model
+  bool hasBinaries = false;  // of its own
+  bool hasJumps = false;     // some values leap where a column with fractions passes a place
+  bool hasProducts = false;  // they have become columns of their own
+  bool isEpigraph = false;   // without binary columns: each solution is one of the model
 
   using Form::Form;
   // Solves what the integer columns leave open once more, exactly: a binary that is off by 1e-9 lets through

@@ -18,6 +18,17 @@ bool Form::load(bool fromCode) {
   return isLoaded && hasUsableCoefficients(model.data);
 }
 
+void Form::showIncumbentsOf(NBmodel& given) {
+  if (relaxed.empty()) return;
+  model.toHost = [this, &given](std::vector<double>& values) {
+    Solution point;
+    point.primal.assign(values.begin(), values.begin() + given.data.columns);
+    moveOntoEquations(given, relaxed, point);
+    std::copy(point.primal.begin(), point.primal.end(), values.begin());
+    if (given.toHost) given.toHost(values);
+  };
+}
+
 bool moveOntoEquations(NBmodel& model, const std::vector<Definition>& definitions, Solution& point) {
   constexpr int mostPasses = 20;
   const ModelData& data = model.data;

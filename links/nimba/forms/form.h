@@ -15,7 +15,8 @@ struct Definition {
 // A reformulation of a model that solvers find easier. Another one is a class like this, and a function that
 // gives the reformulation, or nothing where a model lacks its structure.
 struct Form {
-  NBmodel model;  // the reformulated problem
+  NBmodel model;                    // the reformulated problem
+  std::vector<Definition> relaxed;  // equations that aren't held here, or only on one side
 
   explicit Form(const NBmodel& given) : model(given) {}
   virtual ~Form() = default;
@@ -23,6 +24,9 @@ struct Form {
   // there.
   virtual bool postsolve(NBmodel& given) = 0;
 
+  // Incumbents found here reach the host with the values that they have in the model that the form was made
+  // from.
+  void showIncumbentsOf(NBmodel& given);
   // Reads the problem anew once it is written. False when there are errors in it, or coefficients that
   // solvers can't take.
   bool load(bool fromCode);
@@ -36,6 +40,7 @@ bool moveOntoEquations(NBmodel& model, const std::vector<Definition>& definition
 // model.
 template <class Solver>
 std::optional<int> solveThrough(Form& form, NBmodel& given, Solver solver) {
+  form.showIncumbentsOf(given);
   const std::optional<int> result = solver(form.model);
   if (result && (form.postsolve(given) || *result != NB_OK)) return result;
   return {};

@@ -41,21 +41,21 @@ std::vector<Definition> findDefinitions(const NBmodel& model) {
 std::optional<SubstitutedForm> substitutedForm(const NBmodel& model) {
   if (!isNonlinear(model) || model.data.code.rows.size() != static_cast<size_t>(model.data.rows)) return {};
   SubstitutedForm form(model);
-  form.definitions = findDefinitions(model);
-  if (form.definitions.empty()) return {};
+  form.relaxed = findDefinitions(model);
+  if (form.relaxed.empty()) return {};
   ModelData& data = form.model.data;
   Instructions& code = data.code;
   CodeWriter writer(code);
   // The equation is added to the objective, so many times that its column disappears there.
   writer.copy(code.objective);
-  for (const auto& [row, column] : form.definitions) {
+  for (const auto& [row, column] : form.relaxed) {
     writer.copy(code.rows[row]);
     writer.pushNumber(-data.cost[column.column] / column.coefficient);
     writer.push({ScalarCode::MULTIPLY, ScalarCode::PLUS});
     data.lower[column.column] = data.upper[column.column] = 0;
   }
   code.objective = writer.cut();
-  for (const Definition& definition : form.definitions) {  // 0 = 0
+  for (const Definition& definition : form.relaxed) {  // 0 = 0
     writer.pushNumber(0);
     code.rows[definition.row] = writer.cut();
   }
@@ -71,15 +71,14 @@ bool SubstitutedForm::postsolve(NBmodel& given) {
   const ModelData& data = given.data;
   given.solution = {};
   given.solution.status = NB_STATUS_UNKNOWN;
-  if (found.status == NB_STATUS_UNBOUNDED && std::ranges::any_of(definitions, [&](const Definition& one) {
+  if (found.status == NB_STATUS_UNBOUNDED && std::ranges::any_of(relaxed, [&](const Definition& one) {
         return !isInfinite(data.lower[one.term.column]) || !isInfinite(data.upper[one.term.column]);
       }))
     return false;
   if (!found.primal.empty()) {
     if (!found.dual.empty())
-      for (const auto& [row, term] : definitions) found.dual[row] = data.cost[term.column] / term.coefficient;
-    if (!moveOntoEquations(given, definitions, found) ||
-        std::ranges::any_of(definitions, [&](const Definition& one) {
+      for (const auto& [row, term] : relaxed) found.dual[row] = data.cost[term.column] / term.coefficient;
+    if (!moveOntoEquations(given, relaxed, found) || std::ranges::any_of(relaxed, [&](const Definition& one) {
           return std::abs(found.slack[one.row] / one.term.coefficient) > tolerance;
         }))
       return false;

@@ -10,8 +10,6 @@ namespace karst::nimba {
 //
 // Rows and columns keep their places; the equations that were used become empty rows.
 struct SubstitutedForm : Form {
-  std::vector<Definition> definitions;
-
   using Form::Form;
   // False when a column for the objective ends outside its bounds.
   bool postsolve(NBmodel& given) override;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/incumbent.h"
+#include "links/nimba/point_evaluation.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/evaluation.h"
 
@@ -119,7 +120,8 @@ bool enumerateIntegers(NBmodel& model, const ModelData& data, RunWatch& watch, S
     ++tried;
     if (isBetter(data, found, best)) {
       best = std::move(found);
-      model.progress.best = best.objective;
+      if (Solution shown = best; describePoint(model, model.data, shown))
+        showIncumbent(model, watch, std::move(shown));
     }
   } while (!watch.shallStop() && advance(region, decisions, values));
   solution.nodes = tried;

@@ -72,7 +72,7 @@ TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, Incum
 class DecisionSearch {
  public:
   DecisionSearch(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution)
-      : model_(model), data_(data), watch_(watch), solution_(solution), best_(model, Incumbent::Use::Search) {
+      : model_(model), data_(data), watch_(watch), solution_(solution), best_(model, watch) {
     boundIntegers(model, data_);
     restrictToDomains(model, data_);
     if (!data.start.empty()) best_.offer(data.start);
