@@ -473,6 +473,26 @@ TEST(Conic, RootsOfSquaresAreDistances) {
   }
 }
 
+TEST(Conic, AnIterationLimitProvesNothing) {
+  constexpr int barrierLimit = 3166, mipLimit = 5342;
+  for (const char type : {'C', 'I'}) {
+    const Env env;
+    Model model(env);
+    Expr distance = 0;
+    for (int j = 0; j < 12; ++j) distance = distance + pow(model.column(0, 100, type) - (j + 0.5), 2);
+    model.minimise(distance);
+    const Expr x = model.column(0, 100, type), y = model.column(0, 100);
+    model.row(x * x + y * y, 'L', 50);
+    model.row(x + y, 'G', 7.5);
+    ASSERT_EQ(model.load(), 0);
+    NBsetModelIntParameter(model.handle, barrierLimit, type == 'C' ? 2 : 1000);
+    NBsetModelDouParameter(model.handle, mipLimit, 2);
+    int status = 0;
+    EXPECT_EQ(NBoptimizeQP(model.handle, &status), NB_ERR_ITERATION_LIMIT) << type;
+    EXPECT_NE(status, NB_STATUS_OPTIMAL) << type;
+  }
+}
+
 // Beside a fixed column, too: no other solver has to confirm it.
 TEST(Conic, DistancesThatCostLessThanTheyBringAreUnbounded) {
   const Env env;

@@ -137,7 +137,7 @@ TEST(RandomLinear, ManyRowsHaveTheKnownAnswerAndItsPrices) {
 }
 
 TEST(RandomLinear, ALimitOfStepsLeavesAPlanForManyRowsToo) {
-  constexpr int iterationLimit = 1030;
+  constexpr int iterationLimit = 1030, barrierLimit = 3166;
   Env env;
   Model model(env);
   std::mt19937 random(1);
@@ -159,6 +159,9 @@ TEST(RandomLinear, ALimitOfStepsLeavesAPlanForManyRowsToo) {
   ASSERT_EQ(NBoptimize(model.handle, 0, &status), NB_ERR_ITERATION_LIMIT);
   EXPECT_EQ(status, NB_STATUS_FEASIBLE);
   EXPECT_GT(model.objectiveValue(), 1);
+  NBsetModelIntParameter(model.handle, barrierLimit, 5);
+  EXPECT_EQ(NBoptimize(model.handle, NB_METHOD_BARRIER, &status), NB_ERR_ITERATION_LIMIT);
+  EXPECT_NE(status, NB_STATUS_OPTIMAL);
 }
 
 }  // namespace

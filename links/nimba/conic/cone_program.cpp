@@ -108,11 +108,13 @@ class InteriorMethod {
     scale();
   }
 
-  ConePoint run() {
+  ConePoint run(int mostIterations) {
     for (; result_.iterations < MOST_ITERATIONS && !watch_.shallStop(); ++result_.iterations) {
       countWork(1e-4 + 1e-6 * (program_.columns + program_.rows));
       computeResiduals();
-      if (checkConvergence() || !step()) break;
+      if (checkConvergence()) break;
+      if (result_.iterations >= mostIterations) watch_.stop(NB_ERR_ITERATION_LIMIT);
+      if (watch_.reason() != NB_OK || !step()) break;
     }
     if (result_.outcome == ConeOutcome::Failed && bestError_ < USABLE && watch_.reason() == NB_OK)
       result_.outcome = bestError_ < GOOD ? ConeOutcome::Optimal : ConeOutcome::Feasible;
@@ -342,8 +344,8 @@ class InteriorMethod {
 
 }  // namespace
 
-ConePoint solveConeProgram(const ConeProgram& program, RunWatch& watch, Progress& now) {
-  return InteriorMethod(program, watch, now).run();
+ConePoint solveConeProgram(const ConeProgram& program, RunWatch& watch, Progress& now, int mostIterations) {
+  return InteriorMethod(program, watch, now).run(mostIterations);
 }
 
 }  // namespace karst::nimba

@@ -38,7 +38,8 @@ struct ConePoint {
   std::vector<double> values, slacks, duals;
 };
 
-// The caller holds the lock for SharedState::NonlinearAlgebra. Shows its progress in `now`.
-ConePoint solveConeProgram(const ConeProgram& program, RunWatch& watch, Progress& now);
+// The caller holds the lock for SharedState::NonlinearAlgebra. Shows its progress in `now`, and stops after
+// `mostIterations`, the user's limit.
+ConePoint solveConeProgram(const ConeProgram& program, RunWatch& watch, Progress& now, int mostIterations);
 
 }  // namespace karst::nimba

@@ -8,6 +8,7 @@
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/relaxation_search.h"
+#include "links/nimba/parameters.h"
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/quadratic/recession.h"
 #include "links/nimba/runs/search_process.h"
@@ -41,7 +42,8 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
   const SolverLock lock(SharedState::NonlinearAlgebra, watch);
   if (!lock) return watch.reason();
   const auto solve = [&](const ConeProgram& program) {
-    ConePoint point = searchLibrary().solveConeProgram(program, watch, model.progress);
+    const int left = intParameter(model, Parameter::BarrierIterationLimit) - solution.barrierIterations;
+    ConePoint point = searchLibrary().solveConeProgram(program, watch, model.progress, left);
     solution.barrierIterations += point.iterations;
     return point;
   };

@@ -18,6 +18,7 @@ class RelaxationSearch {
         solver_(solver),
         watch_(watch),
         tolerance_(realParameter(model, Parameter::IntegerTolerance)),
+        mostIterations_(realParameter(model, Parameter::MipIterationLimit)),
         limit_(model, watch, BETTER),
         cutoff_(cutoff),
         pseudocosts_(2 * data_.columns + 2) {}
@@ -32,6 +33,7 @@ class RelaxationSearch {
         break;
       }
       showProgress(node.bound);
+      if (mostIterations_ >= 0 && end_.iterations > mostIterations_) watch_.stop(NB_ERR_ITERATION_LIMIT);
       if (watch_.shallStop()) {
         open_.push(std::move(node));
         break;
@@ -173,7 +175,7 @@ class RelaxationSearch {
   ModelData data_;
   const NodeSolver& solver_;
   RunWatch& watch_;
-  const double tolerance_;
+  const double tolerance_, mostIterations_;
   NodeLimit limit_;
   double cutoff_;
   double skipped_ = NB_INFINITY;  // the best bound of nodes that couldn't be solved

@@ -43,6 +43,9 @@ class SimplexWatcher : public IterationCounter {
     if (idle_ > mostWithoutIteration) return STOP;
     if (!model_) {  // inside the barrier method
       countWork(barrierStep_);
+      // Its last iterate would pass for an optimum once crossover has gone on from there.
+      if (++barrierIterations_ > intParameter(*nimba_, Parameter::BarrierIterationLimit))
+        watch_->stop(NB_ERR_ITERATION_LIMIT);
     } else {
       Progress& now = nimba_->progress;
       now.iterations = model_->numberIterations();
@@ -69,6 +72,7 @@ class SimplexWatcher : public IterationCounter {
   MethodChoice* choice_;
   bool isDual_ = false;
   int idle_ = 0;  // factorisations since the last iteration
+  int barrierIterations_ = 0;
   double barrierStep_ = 0, barrierEnds_ = NB_INFINITY;
 };
 
@@ -322,6 +326,9 @@ void LinearRun::barrierRun() {
     // Limits the iterations, since crossover from a point with huge values may not terminate.
     mostIterations_ = static_cast<int>(std::min(20000 + 50.0 * data_.rows + 50.0 * data_.columns, 1e9));
     runSolver(NB_METHOD_BARRIER);
+    // The solver counts the steps of an unfinished run twice.
+    if (watch_.reason() == NB_ERR_ITERATION_LIMIT)
+      iterations_ = intParameter(model_, Parameter::BarrierIterationLimit);
     found = solution_;
     found.status = simplex_.status();
     found.barrierIterations = iterations_;
