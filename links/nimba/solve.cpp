@@ -27,7 +27,7 @@
 #include "links/nimba/relations/duals.h"
 #include "links/nimba/rows/comparisons.h"
 #include "links/nimba/rows/integer_rows.h"
-#include "links/nimba/runs/memory.h"
+#include "links/nimba/runs/algebra_scope.h"
 
 namespace karst::nimba {
 namespace {
@@ -62,7 +62,7 @@ int guarded(NBmodel* model, int* status, Solver solver) {
   if (!hasUsableCoefficients(model->data)) return NB_ERR_COEFFICIENT;
   int result;
   try {
-    claimAlgebraMemory();
+    const AlgebraScope algebra;
     model->progress = {};
     result = solver();
     if (result == NB_OK && wantsDuals(*model)) computeDuals(*model, model->solution);

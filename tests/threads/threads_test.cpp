@@ -103,6 +103,25 @@ TEST(Engines, SolveSideBySide) {
   EXPECT_EQ(wrong, 0);
 }
 
+TEST(Engines, InvertMatricesSideBySide) {
+  const std::string model = modelOf(
+      "SETS: N/1..100/; NN(N,N): A, B; ENDSETS\r\n"
+      "CALC: @FOR(NN(I,J): A(I,J) = @SIN(I*J) + 30*(I #EQ# J)); K = 0; WRONG = 0;\r\n"
+      "@WHILE(K #LT# 10: K = K + 1; B, ERR = @INVERSE(A);\r\n"
+      "WRONG = WRONG + (@MAX(N(I): @ABS(@SUM(N(J): A(I,J)*B(J,I)) - 1)) #GT# 1E-9)); ENDCALC\r\n"
+      "MAX = X(1); X(1) <= 1 + WRONG;\r\n");
+  std::atomic<int> wrong = 0;
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 6; ++t)
+    threads.emplace_back([&] {
+      Engine engine;
+      for (int run = 0; run < 4; ++run)
+        if (engine.solve(model) != 1) ++wrong;
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+}
+
 TEST(Engines, AskForPasswordsSideBySide) {
   std::atomic<int> hidden = 0;
   std::vector<std::thread> threads;

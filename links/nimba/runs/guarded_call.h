@@ -4,7 +4,7 @@
 #include <stdexcept>
 
 #include "links/nimba/nimba.h"
-#include "links/nimba/runs/memory.h"
+#include "links/nimba/runs/algebra_scope.h"
 
 namespace karst::nimba {
 
@@ -12,7 +12,7 @@ namespace karst::nimba {
 template <class Body>
 int guardedCall(Body body) noexcept {
   try {
-    claimAlgebraMemory();
+    const AlgebraScope algebra;
     return body();
   } catch (const std::bad_alloc&) {
     return NB_ERR_MEMORY;

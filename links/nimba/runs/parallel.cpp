@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "links/nimba/runs/algebra_scope.h"
 #include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
@@ -21,6 +22,7 @@ void inParallel(int count, int threads, const std::function<void(int, int)>& wor
   const auto run = [&](int thread) {
     const double start = workDone();
     try {
+      const AlgebraScope algebra;
       for (int number = next++; number < count; number = next++) work(number, thread);
     } catch (...) {
       next = count;
