@@ -24,6 +24,7 @@
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/point_evaluation.h"
+#include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/relations/duals.h"
 #include "links/nimba/rows/comparisons.h"
 #include "links/nimba/rows/integer_rows.h"
@@ -54,6 +55,23 @@ bool wantsDuals(const NBmodel& model) {
          (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE);
 }
 
+// An objective or a row that has no value anywhere between the columns' bounds is an error, which says more
+// than that there is no solution.
+void nameUndefinedRow(NBmodel& model) {
+  Solution& solution = model.solution;
+  ModelData domain = model.data;
+  if ((solution.status != NB_STATUS_INFEASIBLE && solution.status != NB_STATUS_LOCAL_INFEASIBLE) ||
+      restrictToDomains(model, domain))
+    return;
+  ProblemEvaluation evaluation(model, model.data);
+  const std::vector<double> point = startingPoint(model.data);
+  std::vector<double> rows(model.data.rows);
+  double objective;
+  if (evaluation.rows(point.data(), rows.data()) && evaluation.objective(point.data(), objective)) return;
+  solution.status = NB_STATUS_NUMERIC_ERROR;
+  solution.errorRow = evaluation.errorRow();
+}
+
 // Runs one solver and keeps whatever it throws inside the library.
 template <class Solver>
 int guarded(NBmodel* model, int* status, Solver solver) {
@@ -65,6 +83,7 @@ int guarded(NBmodel* model, int* status, Solver solver) {
     const AlgebraScope algebra;
     model->progress = {};
     result = solver();
+    if (result == NB_OK) nameUndefinedRow(*model);
     if (result == NB_OK && wantsDuals(*model)) computeDuals(*model, model->solution);
     agreeWithCalculations(*model, model->solution.primal);
   } catch (const std::bad_alloc&) {

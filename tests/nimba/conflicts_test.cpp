@@ -104,9 +104,9 @@ Generals
 End
 )");
   EXPECT_EQ("odd z>= z<= | ", infeasibleSet());
-  // No integer solution fits the row, but it contradicts the bound already without integrality.
+  // The row contradicts the bound already without integrality, but no integer solution fits it at all.
   load("Minimize\n x\nSubject To\n odd: 6 x = 19\n idle: x >= 0\nBounds\n x <= 1\nGenerals\n x\nEnd\n");
-  EXPECT_EQ("odd | x<= ", infeasibleSet());
+  EXPECT_EQ("odd | ", infeasibleSet());
   load("Minimize\n x\nSubject To\n disc: [ x ^ 2 + y ^ 2 ] <= 1\n far: x + y >= 3\n idle: x - y <= 5\nEnd\n");
   EXPECT_EQ("disc far | ", infeasibleSet());
 }

@@ -49,8 +49,9 @@ class ConflictSearch {
 template <class Tester>
 class DeletionFilter {
  public:
-  DeletionFilter(Tester& tester, std::vector<int> members, ConflictSearch& search)
-      : tester_(tester), members_(std::move(members)), search_(search) {}
+  DeletionFilter(Tester& tester, std::vector<int> members, ConflictSearch& search,
+                 double mostWork = NB_INFINITY)
+      : tester_(tester), members_(std::move(members)), search_(search), mostWork_(mostWork) {}
 
   // Deletion filter: drops each member in turn, whole blocks first, and restores those without which the flaw
   // is gone. The members left show the flaw even if the search is stopped before its end.
@@ -64,7 +65,7 @@ class DeletionFilter {
  private:
   void reduce(std::vector<int> block) {
     std::erase_if(block, [&](int m) { return !std::binary_search(members_.begin(), members_.end(), m); });
-    if (block.empty() || search_.stopped()) return;
+    if (block.empty() || search_.stopped() || search_.workUsed() >= mostWork_) return;
     for (int member : block) tester_.drop(member);
     Flaw flaw = tester_.test();
     search_.countStep(members_.size());
@@ -85,6 +86,7 @@ class DeletionFilter {
   Tester& tester_;
   std::vector<int> members_;
   ConflictSearch& search_;
+  const double mostWork_;
 };
 
 // Puts the sufficient members first and returns their number. Each of a thousand members may need a long

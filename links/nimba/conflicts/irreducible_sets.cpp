@@ -15,6 +15,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/code_writer.h"
 #include "links/nimba/rows/matrix.h"
+#include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "numerics/scalar_codes.h"
 
@@ -68,6 +69,11 @@ class SolvedMembers {
   void drop(int member) { isDropped_[member] = true; }
   void restore(int member) { isDropped_[member] = isAbsent_[member]; }
   void restoreAll() { isDropped_ = isAbsent_; }
+  void limitTests(double work) { copy_->workAllowed = work; }
+  void keepOnly(const std::vector<int>& members) {
+    isDropped_.assign(isAbsent_.size(), true);
+    for (const int member : members) restore(member);
+  }
 
   // Gives feasible, infeasible, unbounded or unknown.
   int solve(ModelData data);
@@ -185,6 +191,27 @@ std::vector<int> impossibleBounds(const ModelData& data) {
   return {};
 }
 
+// The same problem with a last row that gives a free column the value of the objective: it can only be
+// satisfied where there is one.
+NBmodel withObjectiveAsRow(const NBmodel& given) {
+  NBmodel model(given);
+  ModelData& data = model.data;
+  CodeWriter writer(data.code);
+  writer.copy(data.code.objective);
+  writer.push({ScalarCode::PUSHVAR, data.columns++, ScalarCode::MINUS});
+  data.code.rows.push_back(writer.cut());
+  data.rowType.push_back('E');
+  ++data.rows;
+  writer.pushNumber(0);
+  data.code.objective = writer.cut();
+  data.columnType.push_back('C');
+  data.lower.push_back(-NB_INFINITY);
+  data.upper.push_back(NB_INFINITY);
+  data.names = {}, data.property = {}, data.blocks = {}, data.start = {}, data.priorities = {};
+  if (finishLoad(model, true) == NB_ERR_MEMORY) throw std::bad_alloc();
+  return model;
+}
+
 int findInfeasibleSet(NBmodel& model, int level) {
   const ModelData& data = model.data;
   ConflictSearch search(model);
@@ -210,18 +237,33 @@ int findInfeasibleSet(NBmodel& model, int level) {
   int sufficient = 0;
   if (plain) {
     if (wantsSufficient && !core.empty()) sufficient = putSufficientFirst(linear, core, search);
-  } else if ((core.empty() || wantsSufficient) && !search.stopped()) {
-    // The linear rows may be feasible where integer columns, cones and nonlinear rows aren't.
+  } else if ((core.empty() || isDiscrete(data) || wantsSufficient) && !search.stopped()) {
+    // The linear rows may be feasible where integer columns, cones and nonlinear rows aren't. And fewer of
+    // them may contradict each other where columns are integer, which is looked for briefly.
+    constexpr double briefly = 1, eachBriefly = 0.2;  // seconds
     SolvedMembers whole = rowsAndBounds(model, search);
-    if (core.empty() && whole.test() == Flaw::Present) {
-      core = whole.culprits();
-      core = DeletionFilter(whole, core, search).find(std::max<size_t>(core.size(), 1));
+    const bool isKnown = !core.empty();
+    if (!isKnown && whole.test() == Flaw::Present) core = whole.culprits();
+    if (!core.empty() && (!isKnown || isDiscrete(data))) {
+      whole.keepOnly(core);
+      if (isKnown) whole.limitTests(eachBriefly);
+      const double enough = isKnown ? 2 * search.workUsed() + briefly : NB_INFINITY;
+      core = DeletionFilter(whole, core, search, enough).find(core.size());
+      if (isKnown) whole.limitTests(NB_INFINITY);
       whole.restoreAll();
     }
     if (wantsSufficient && !core.empty()) sufficient = putSufficientFirst(whole, core, search);
   }
   model.infeasibleSet = describe(core, sufficient, data);
-  return search.reason();
+  constexpr int objective = -1;
+  if (!core.empty() || search.stopped() || !model.nonlinear || !functionOf(*model.nonlinear, objective))
+    return search.reason();
+
+  NBmodel valued = withObjectiveAsRow(model);
+  const int code = findInfeasibleSet(valued, level);
+  model.infeasibleSet = std::move(valued.infeasibleSet);
+  std::ranges::replace(model.infeasibleSet.rows, data.rows, objective);
+  return code;
 }
 
 // ---- Unbounded sets

@@ -133,13 +133,13 @@ void BoundPropagator::meet(int variable, Interval allowed) {
   values = {low, high};
 }
 
-// In a proof, a function without a value in the whole box means that there is no solution in it; else it is
-// an error, which the solvers report.
+// A function without a value in the whole box means that there is no solution in it; but where solvers look
+// for one, it is an error, which they report.
 void BoundPropagator::restrictToDomain(int variable, const Interval& domain) {
   const Interval defined = common((*box_)[variable], domain);
   if (defined.low <= defined.high)
     (*box_)[variable] = defined;
-  else if (care_ == Care::Proof)
+  else if (care_ != Care::Tolerance)
     possible_ = false;
 }
 
@@ -414,10 +414,10 @@ bool tightenByFunctions(const NBmodel& model, ModelData& data) {
   return true;
 }
 
-void restrictToDomains(const NBmodel& model, ModelData& data) {
-  if (!model.nonlinear) return;
+bool restrictToDomains(const NBmodel& model, ModelData& data) {
+  if (!model.nonlinear) return true;
   Region region(model, data, Care::Domain);
-  if (!region.propagator.tighten(region.box, UNLIMITED, 1)) return;
+  if (!region.propagator.tighten(region.box, UNLIMITED, 1)) return false;
   // Smaller steps are rounding errors.
   const auto isNotable = [](double from, double to) {
     return !isInfinite(to) && std::abs(to - from) > COLUMN_ROOM * std::max(1.0, std::abs(from));
@@ -427,6 +427,7 @@ void restrictToDomains(const NBmodel& model, ModelData& data) {
     if (left.low > data.lower[j] && isNotable(data.lower[j], left.low)) data.lower[j] = left.low;
     if (left.high < data.upper[j] && isNotable(data.upper[j], left.high)) data.upper[j] = left.high;
   }
+  return true;
 }
 
 double objectiveLimit(const NBmodel& model, const ModelData& data) {

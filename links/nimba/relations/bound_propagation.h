@@ -70,7 +70,8 @@ class BoundPropagator {
 bool tightenByFunctions(const NBmodel& model, ModelData& data);
 
 // Tightens the bounds to the functions' domains, as far as these can be told column by column.
-void restrictToDomains(const NBmodel& model, ModelData& data);
+// False where a function has no value anywhere.
+bool restrictToDomains(const NBmodel& model, ModelData& data);
 
 // A bound on the objective within the columns' bounds; infinite when none is known.
 double objectiveLimit(const NBmodel& model, const ModelData& data);
