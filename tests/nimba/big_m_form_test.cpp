@@ -180,6 +180,63 @@ TEST(BigMForm, JumpsBesideCurves) {
   EXPECT_NEAR(model.objectiveValue(), best, 1e-2);
 }
 
+// Binary columns as conditions, and conditions that others join; in the objective and in a row.
+TEST(BigMForm, ConditionsAreVariables) {
+  const Env env;
+  const auto isAbove = [](const Expr& a) { return call(1011, {a, 0.0}); };
+  const auto both = [](const Expr& a, const Expr& b) { return call(1012, {a, b}); };
+  const auto either = [](const Expr& a, const Expr& b) { return call(1013, {a, b}); };
+  const auto no = [](const Expr& a) { return call(1014, {a}); };
+  using Truth = bool (*)(int x, int y, bool on);
+  for (const bool isRow : {false, true}) {
+    for (int number = 0; number < 7; ++number) {
+      SCOPED_TRACE(std::to_string(number) + (isRow ? " in a row" : ""));
+      Model model(env);
+      const Expr x = model.column(0, 5), y = model.column(0, 9), on = model.column(0, 1, 'B');
+      const std::pair<Expr, Truth> conditions[] = {
+          {on, [](int, int, bool on) { return on; }},
+          {no(on), [](int, int, bool on) { return !on; }},
+          {1 - on, [](int, int, bool on) { return !on; }},
+          {both(isAbove(x), isAbove(y)), [](int x, int y, bool) { return x > 0 && y > 0; }},
+          {either(on, isAbove(x - 3)), [](int x, int, bool on) { return on || x > 3; }},
+          {both(no(on), isAbove(x)), [](int x, int, bool on) { return !on && x > 0; }},
+          {call(1034, {on, isAbove(y), isAbove(x)}),
+           [](int x, int y, bool on) { return on ? y > 0 : x > 0; }},
+      };
+      const auto& [condition, holds] = conditions[number];
+      const Expr fee = call(1034, {condition, 10.0, 1.0});
+      model.minimise(isRow ? 2 * x + 3 * y - 4 * on : 2 * x + 3 * y - 4 * on + fee);
+      model.row(x + y, 'E', 6);
+      if (isRow) model.row(y, 'G', call(1034, {condition, 4.0, 0.0}));
+      double best = INF;
+      for (int amount = 0; amount <= 5; ++amount)
+        for (const bool isOn : {false, true}) {
+          const int rest = 6 - amount;
+          const bool isTrue = holds(amount, rest, isOn);
+          if (!isRow || rest >= (isTrue ? 4 : 0))
+            best = std::min<double>(best, 2 * amount + 3 * rest - 4 * isOn + (isRow ? 0 : isTrue ? 10 : 1));
+        }
+      ASSERT_EQ(model.load(), 0);
+      int status = 0;
+      ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+      EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+      EXPECT_NEAR(model.objectiveValue(), best, 1e-6);
+    }
+  }
+}
+
+// A row that demands a condition on a quotient says by this alone what that must be.
+TEST(BigMForm, DemandedConditionOnACurve) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(), y = model.column();
+  model.minimise(3 * x + 2 * y);
+  model.row(x + y, 'E', 10);
+  model.row(call(1009, {x / (x + y), 0.3}), 'E', 1);
+  optimise(model);
+  EXPECT_NEAR(model.objectiveValue(), 23, 1e-6);
+}
+
 // A value of two columns, and how to compute it.
 struct Formula {
   Expr code;

@@ -127,7 +127,7 @@ class BigMWriter {
 
   // A column that stands for a function until the rows are written.
   LinearForm columnFor(int variable, WrittenFunction function) {
-    const LinearForm column = rows_->addColumn('C', box_[variable]);
+    const LinearForm column = rows_->addColumn('C', declared_[variable], box_[variable]);
     written_[column.terms[0].column] = std::move(function);
     return column;
   }
@@ -139,7 +139,7 @@ class BigMWriter {
 
   // What the columns have of their own, and what all rows leave to each variable.
   bool findLimits() {
-    constexpr int passes = 10;
+    constexpr int passes = 1000;  // a limit may follow from period to period
     declared_ = box_ = relations_.box;
     if (!BoundPropagator(relations_).tighten(box_, UNLIMITED, passes)) return false;
     for (Interval& values : box_) values = {settled(values.low), settled(values.high)};
@@ -202,7 +202,8 @@ class BigMWriter {
       }
       case Relation::Choice: {
         const std::optional<int> base = baseOf({relation.first, relation.second, relation.third});
-        if (!base) return own;
+        // A binary column may be a condition: between 0 and 1 its function is neither true nor false.
+        if (!base || !of(relation.first).of.isStep()) return own;
         return {*base, PiecewiseLinear::choice(of(relation.first).of, of(relation.second).of,
                                                of(relation.third).of)};
       }

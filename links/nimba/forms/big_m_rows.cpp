@@ -34,13 +34,13 @@ bool BigMRows::isBinary(int column) const {
   return data_.columnType[column] != 'C' && known_[column].low >= 0 && known_[column].high <= 1;
 }
 
-LinearForm BigMRows::addColumn(char type, Interval limits) {
+LinearForm BigMRows::addColumn(char type, Interval declared, Interval known) {
   data_.columnType.push_back(type);
-  data_.lower.push_back(std::max<double>(limits.low, -NB_INFINITY));
-  data_.upper.push_back(std::min<double>(limits.high, NB_INFINITY));
+  data_.lower.push_back(std::max<double>(declared.low, -NB_INFINITY));
+  data_.upper.push_back(std::min<double>(declared.high, NB_INFINITY));
   data_.cost.push_back(0);
-  declared_.push_back(limits);
-  known_.push_back(limits);
+  declared_.push_back(declared);
+  known_.push_back(known);
   hasBinaries |= type != 'C';
   return variable(data_.columns++);
 }

@@ -47,7 +47,8 @@ class BigMRows {
   bool hasJumps = false;  // a value leaps where a column with fractions passes a place
 
   Interval limitsOf(const LinearForm& line) const { return rangeOf(line, known_); }
-  LinearForm addColumn(char type, Interval limits);
+  LinearForm addColumn(char type, Interval limits) { return addColumn(type, limits, limits); }
+  LinearForm addColumn(char type, Interval declared, Interval known);
   LinearForm addBinary() { return addColumn('B', {0, 1}); }
   // The line as a column.
   LinearForm columnOf(const LinearForm& line);

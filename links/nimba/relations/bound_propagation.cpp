@@ -127,8 +127,10 @@ void BoundPropagator::meet(int variable, Interval allowed) {
     if (possible_ && !whole) values = {high, low};  // they only differ by rounding
     return;
   }
-  const double lost = (low - values.low) + (values.high - high);
-  if (lost > NOTABLE * (values.high - values.low) || (lost > 0 && !std::isfinite(values.high - values.low)))
+  // Where the other side has no limit, one that only creeps may never come to rest.
+  const bool isNew =
+      (std::isinf(values.low) && !std::isinf(low)) || (std::isinf(values.high) && !std::isinf(high));
+  if (isNew || (low - values.low) + (values.high - high) > NOTABLE * (values.high - values.low))
     changed_ = true;
   values = {low, high};
 }

@@ -108,6 +108,10 @@ PiecewiseLinear PiecewiseLinear::largest(const PiecewiseLinear& a, const Piecewi
   return choice(sign(std::move(difference)), a, b);
 }
 
+bool PiecewiseLinear::isStep() const {
+  return std::ranges::all_of(pieces_, [](const Piece& piece) { return piece.slope == 0; });
+}
+
 std::optional<PiecewiseLinear::Restriction> PiecewiseLinear::restrictedTo(const Interval& x) const {
   size_t first = 0, end = edges_.size();
   while (first < end && edges_[first] < x.low) ++first;

@@ -40,6 +40,8 @@ class PiecewiseLinear {
   static PiecewiseLinear largest(const PiecewiseLinear& a, const PiecewiseLinear& b);
 
   bool isStraight() const { return edges_.empty(); }
+  // Whether it is constant between its breakpoints.
+  bool isStep() const;
   Piece first() const { return pieces_[0]; }
   // Nothing where the value at a breakpoint belongs to neither side.
   std::optional<Restriction> restrictedTo(const Interval& x) const;
