@@ -113,6 +113,28 @@ TEST(Integer, SwitchesThatAreAlmostOffLetNothingThrough) {
     }
 }
 
+// A binary of 1e-7 passed as 0, and the flow that it let through made the incumbent refuse the best plan.
+TEST(Integer, ConvexCostsBesideSwitchesThatAreAlmostOff) {
+  const Env env;
+  Model model(env);
+  const Expr open = model.column(0, 1, 'B'), load = model.column(), way = model.column(),
+             other = model.column(0, 1, 'B'), otherLoad = model.column(), otherWay = model.column(),
+             lastLoad = model.column(), lastWay = model.column();
+  model.minimise(600 * open + 0.09 * load * load + 11 * way + 200 * other + 0.01 * otherLoad * otherLoad +
+                 14 * otherWay + 0.24 * lastLoad * lastLoad + 16 * lastWay);
+  model.row(load - way, 'E', 0);
+  model.row(load - 150 * open, 'L', 0);
+  model.row(otherLoad - otherWay, 'E', 0);
+  model.row(otherLoad - 100 * other, 'L', 0);
+  model.row(lastLoad - lastWay, 'E', 0);
+  model.row(way + otherWay + lastWay, 'E', 50);
+  ASSERT_EQ(model.load(), 0);
+  int status = 0;
+  ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+  EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), 925, 1e-4);
+}
+
 TEST(Integer, NextBestSolutionsFallInValueUntilNoneIsLeft) {
   const Env env;
   Model model(env);

@@ -9,6 +9,7 @@ namespace karst::nimba {
 namespace {
 
 constexpr double VIOLATED = 1e-7;    // relative to a row's limit
+constexpr double OUTSIDE = 1e-9;     // a binary at -1e-7 would let much through rows X <= 1E6*Z
 constexpr double ROUNDING = 1e-10;   // relative to the terms of a sum
 constexpr double DEPENDENT = 1e-22;  // relative to the length of the constraint
 constexpr int MOST_STEPS = 10000;
@@ -66,10 +67,13 @@ void ActiveSet::rotate(int constraint, std::vector<double>& rotated) const {
 int ActiveSet::mostViolated() const {
   const int constraints = 2 * columns_ + static_cast<int>(problem_->rows.size());
   int worst = -1;
-  double most = VIOLATED;
+  double most = OUTSIDE;
   for (int i = 0; i < constraints; ++i) {
     // The unconstrained minimum may have huge values; bounds lead back exactly, so they come before rows.
-    if (i == 2 * columns_ && worst >= 0) return worst;
+    if (i == 2 * columns_) {
+      if (worst >= 0) return worst;
+      most = VIOLATED;
+    }
     const double limit = i < columns_       ? lower_[i]
                          : i < 2 * columns_ ? upper_[i - columns_]
                                             : problem_->rows[i - 2 * columns_].limit;

@@ -160,8 +160,8 @@ class QuadraticSearch {
         visits[i].mayAskHost = thread == 0;
         visit(std::move(nodes[i]), visits[i]);
       });
-      if (!stopped_) unfinished = NB_INFINITY;
       for (Visit& visit : visits) join(visit);
+      if (!stopped_) unfinished = NB_INFINITY;
     }
     const double bound = stopped_ ? std::min(lowestBound(), unfinished) : best_;
     return {.finished = !stopped_, .bound = asStated(std::min(bound, limit_.leastPruned())), .nodes = nodes_};
@@ -172,7 +172,7 @@ class QuadraticSearch {
     double best;  // objective of the incumbent that it knows of
     bool looksUpwards = false;
     bool mayAskHost = false;
-    std::vector<std::vector<double>> found{};
+    std::vector<std::pair<double, std::vector<double>>> found{};  // with their values
     std::vector<ActiveSet> open{};
     double pruned = NB_INFINITY;  // the lowest bound of pruned nodes
     int nodes = 0;
@@ -208,8 +208,10 @@ class QuadraticSearch {
   }
 
   void join(Visit& visit) {
-    for (const std::vector<double>& values : visit.found) {
-      incumbent_.offer(values);
+    for (const auto& [value, point] : visit.found) {
+      // The incumbent refuses a better point only where its rounded integers violate rows. Then the node isn't
+      // done, and the search doesn't know how to go on with it.
+      if (!incumbent_.offer(point) && value < limit_.of(best_)) stopped_ = true;
       best_ = std::min(best_, minimised(incumbent_.objective()));
     }
     for (ActiveSet& node : visit.open) open_.emplace(node.value(), std::move(node));
@@ -274,7 +276,7 @@ class QuadraticSearch {
   }
 
   static void take(const ActiveSet& node, Visit& visit) {
-    visit.found.push_back(node.values());
+    visit.found.emplace_back(node.value(), node.values());
     visit.best = std::min(visit.best, node.value());
   }
 
