@@ -9,6 +9,7 @@
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/external_solver.h"
 #include "links/nimba/forms/big_m_form.h"
+#include "links/nimba/forms/denominators.h"
 #include "links/nimba/forms/substitution.h"
 #include "links/nimba/global/brief_global_search.h"
 #include "links/nimba/global/global_solver.h"
@@ -192,10 +193,19 @@ class Driver {
 
   int run() {
     if (goal_ != Goal::Global && wantsExternalSolver(given_)) return solveWithLibrary();
-    if (const std::optional<int> result = solveNorms()) return *result;
-    if (const std::optional<int> result = solveCones(given_)) return *result;
-    if (isDiscrete_ && isNonlinear(given_) && isDiscrete(given_.data) && canEnumerateIntegers(given_))
-      return solve(given_);
+    if (std::optional<DenominatorForm> form = denominatorForm(given_))
+      if (const std::optional<int> result =
+              solveThrough(*form, given_, [&](NBmodel& model) { return run(model); }))
+        return *result;
+    return run(given_);
+  }
+
+ private:
+  int run(NBmodel& model) {
+    if (const std::optional<int> result = solveNorms(model)) return *result;
+    if (const std::optional<int> result = solveCones(model)) return *result;
+    if (isDiscrete_ && isNonlinear(model) && isDiscrete(model.data) && canEnumerateIntegers(model))
+      return solve(model);
     const auto solveInForms = [&](NBmodel& model) {
       if (isPlain_) return solve(model);
       kept_ = {};
@@ -203,12 +213,11 @@ class Driver {
       if (isBetter(model.data, kept_, model.solution, 1e-6)) model.solution = std::move(kept_);
       return result;
     };
-    if (std::optional<SubstitutedForm> form = substitutedForm(given_))
-      if (const std::optional<int> result = solveThrough(*form, given_, solveInForms)) return *result;
-    return solveInForms(given_);
+    if (std::optional<SubstitutedForm> form = substitutedForm(model))
+      if (const std::optional<int> result = solveThrough(*form, model, solveInForms)) return *result;
+    return solveInForms(model);
   }
 
- private:
   int solveWithLibrary() {
     const int result = solveExternally(given_, isDiscrete_, whole_, given_.solution);
     given_.basis.clear();
@@ -234,11 +243,11 @@ class Driver {
   }
 
   // Euclidean norms are written as second-order cones.
-  std::optional<int> solveNorms() {
-    if (!enabled(FastPath::SecondOrderCones) && given_.data.matrices.empty()) return std::nullopt;
-    std::optional<BigMForm> form = secondOrderConeForm(given_);
+  std::optional<int> solveNorms(NBmodel& model) {
+    if (!enabled(FastPath::SecondOrderCones) && model.data.matrices.empty()) return std::nullopt;
+    std::optional<BigMForm> form = secondOrderConeForm(model);
     if (!form) return {};
-    return solveThrough(*form, given_, [&](NBmodel& conic) { return solveCones(conic); });
+    return solveThrough(*form, model, [&](NBmodel& conic) { return solveCones(conic); });
   }
 
   // The big-M form, else the epigraph form, else the model as it is.

@@ -315,6 +315,33 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
   for (const auto& c : cases) EXPECT_EQ(claimOf(c.rows), c.claim) << c.rows;
 }
 
+// A row that is overstepped by a tolerance doesn't lead behind a pole, or to where a function has no value.
+TEST(SolvedAnswers, StayOnTheSideOfAPoleThatRowsAllow) {
+  const struct {
+    const char *rows, *claim;
+  } cases[] = {
+      {"MIN = 20*V; 6/(V - 6) <= 0.5; V >= 6;", "best=360.000"},
+      {"MIN = 20*V - 15/(6 - V); V >= 6;", "best=154.641"},
+      {"MIN = 20*V + 15*(V - 6)^(-1); V >= 6;", "best=154.641"},
+      {"MIN = X/(5 - X) + Y/(8 - Y); X + Y = 6; X <= 5; Y <= 8;", "best=1.664"},
+      {"MIN = N + 60/(3*N - X); 3*N >= X; X >= 4; @GIN(N);", "best=10.286"},
+      {"MAX = 20*@LOG(A + B - 20) - 2*A - 3*B; A + B >= 21;", "best=-13.948"},
+      {"MAX = 20*@SQRT(A + B - 20) - 2*A - 3*B; A + B >= 21;", "best=10.000"},
+      // one factor of a denominator, and one within another
+      {"MIN = 20*V + 100*L^2/(V*(V - L)); V >= L; L >= 6;", "best=285.403"},
+      {"MIN = X + 4/(X - 1 - 1/(Y - 1)) + Y; Y >= 1; X >= 1 + 1/(Y - 1);", "best=8.000"},
+      // what keeps the side are two rows, a larger value, a share, a row between the arguments
+      {"MIN = C - 2*A + 9/(C - A) + (A - 3)^2; A <= B; B <= C;", "best=2.750"},
+      {"MIN = 5*X + 60/(X - Y) + 6/(X - Z); X >= @SMAX(Y, Z); Y >= 1; Z >= 2;", "best=41.931"},
+      {"MIN = 20*V + 30/(1 - L/V); V >= L; L >= 6;", "best=270.000"},
+      {"MIN = 5*X + 60/(@LOG(X) - @LOG(Y)); X >= Y; Y >= 1;", "best=62.249"},
+      // the pole is the aim
+      {"MAX = 1/(Y - X); Y >= X; Y <= 5;", "no end"},
+      {"MAX = 1/(5 - X); X <= 5; X + Y = 6;", "no end"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(claimOf(c.rows), c.claim) << c.rows;
+}
+
 // Several starts give the best of all, including the usual start with its brief global search.
 TEST(SolvedAnswers, DoNotGetWorseWithMoreStarts) {
   for (const char* const rows : {

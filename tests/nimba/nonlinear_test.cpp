@@ -701,6 +701,12 @@ TEST(Nonlinear, EachIncumbentIsShown) {
          m.row(bend, 'E', call(1018, {y}));
          m.row(y, 'E', x - 7.5);
        }},
+      {"with a pole",
+       [](Model& m) {
+         const Expr x = m.column(0, 100, 'I'), y = m.column();
+         m.minimise(x + 5 * y + 20 / (x + y - 6.5));
+         m.row(x + y, 'G', 6.5);
+       }},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);

@@ -634,14 +634,6 @@ bool writeProducts(BigMForm& form) {
   return true;
 }
 
-void dropText(ModelData& data) {
-  data.names = {};
-  data.property.clear();
-  data.blocks = {};
-  if (!data.start.empty()) data.start.resize(data.columns, std::nan(""));
-  if (!data.priorities.empty()) data.priorities.resize(data.columns);
-}
-
 std::optional<BigMForm> writtenForm(const NBmodel& model, Style style, bool relax, double gap = 0) {
   BigMForm form(model);
   if (!BigMWriter(model, form, style, gap).write(relax)) return {};

@@ -29,6 +29,14 @@ void Form::showIncumbentsOf(NBmodel& given) {
   };
 }
 
+void dropText(ModelData& data) {
+  data.names = {};
+  data.property.clear();
+  data.blocks = {};
+  if (!data.start.empty()) data.start.resize(data.columns, std::nan(""));
+  if (!data.priorities.empty()) data.priorities.resize(data.columns);
+}
+
 bool moveOntoEquations(NBmodel& model, const std::vector<Definition>& definitions, Solution& point) {
   constexpr int mostPasses = 20;
   const ModelData& data = model.data;

@@ -32,6 +32,9 @@ struct Form {
   bool load(bool fromCode);
 };
 
+// Drops what only texts and files need, and gives columns that were added what they lack.
+void dropText(ModelData& data);
+
 // Gives columns the values that the equations ask for which define them, within their bounds; those that
 // depend on others follow them. Describes the point in the end; false where it has no value.
 bool moveOntoEquations(NBmodel& model, const std::vector<Definition>& definitions, Solution& point);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/point_evaluation.h"
+#include "links/nimba/rows/matrix.h"
 
 namespace karst::nimba {
 namespace {
@@ -32,6 +33,56 @@ bool keepsImproving(NBmodel& model, const ModelData& data, Solution point, int s
   return true;
 }
 
+// Tells what must move together so that linear equations go on to hold.
+class LinearEquations {
+ public:
+  LinearEquations(const NBmodel& model, const ModelData& data)
+      : data_(data), isLinear_(linearRows(model, data)), rows_(transposed(data.matrix, data.rows)) {}
+
+  // What each column does while one moves by 1 or -1. All have room for `length` of that, if they can.
+  std::vector<double> directionOf(int first, double step, const std::vector<double>& point,
+                                  double length) const {
+    std::vector<double> direction(data_.columns);
+    direction[first] = step;
+    std::vector<int> moved{first};
+    for (size_t i = 0; i < moved.size(); ++i)
+      for (int k = data_.matrix.start[moved[i]]; k < data_.matrix.start[moved[i] + 1]; ++k) {
+        const int row = data_.matrix.row[k];
+        if (!isLinear_[row] || data_.rowType[row] != 'E') continue;
+        if (const int other = balance(row, point, length, direction); other >= 0) moved.push_back(other);
+      }
+    return direction;
+  }
+
+ private:
+  // The column with the most room makes up for those that move already.
+  int balance(int row, const std::vector<double>& point, double length,
+              std::vector<double>& direction) const {
+    constexpr double rounding = 1e-12;
+    double missing = 0, most = length, move = 0;
+    for (int k = rows_.start[row]; k < rows_.start[row + 1]; ++k)
+      missing -= rows_.value[k] * direction[rows_.row[k]];
+    if (std::abs(missing) <= rounding) return -1;
+    int best = -1;
+    for (int k = rows_.start[row]; k < rows_.start[row + 1]; ++k) {
+      const int column = rows_.row[k];
+      if (data_.columnType[column] != 'C' || direction[column] != 0 || rows_.value[k] == 0) continue;
+      const double step = missing / rows_.value[k], room = step > 0 ? data_.upper[column] - point[column]
+                                                                    : point[column] - data_.lower[column];
+      if (room < most * std::abs(step)) continue;
+      most = room / std::abs(step);
+      move = step;
+      best = column;
+    }
+    if (best >= 0) direction[best] = move;
+    return best;
+  }
+
+  const ModelData& data_;
+  const std::vector<bool> isLinear_;
+  const SparseMatrix rows_;
+};
+
 }  // namespace
 
 bool improvesAtHugeValues(NBmodel& model, const ModelData& data, const Solution& solution) {
@@ -57,15 +108,24 @@ bool improvesAtHugeValues(NBmodel& model, const ModelData& data, const Solution&
 bool improvesAtPole(NBmodel& model, const ModelData& data, const Solution& solution) {
   constexpr int steps = 8;
   constexpr double near = 1e-4;
+  const LinearEquations equations(model, data);
   for (const int j : nonlinearColumns(model))
     for (const double limit : {data.lower[j], data.upper[j]}) {
       const double value = solution.primal[j], tolerance = near * std::max(1.0, std::abs(limit));
       if (data.lower[j] == data.upper[j] || !(std::abs(value - limit) <= tolerance)) continue;
+      const std::vector<double> direction =
+          equations.directionOf(j, limit == data.lower[j] ? 1 : -1, solution.primal, tolerance);
+      double distance = tolerance;
+      const auto place = [&](std::vector<double>& point) {
+        for (int k = 0; k < data.columns; ++k)
+          point[k] = solution.primal[k] + (distance - std::abs(value - limit)) * direction[k];
+      };
       Solution from = solution;
-      double distance = limit == data.lower[j] ? tolerance : -tolerance;
-      from.primal[j] = limit + distance;
-      if (keepsImproving(model, data, std::move(from), steps,
-                         [&](std::vector<double>& point) { point[j] = limit + (distance /= 10); }))
+      place(from.primal);
+      if (keepsImproving(model, data, std::move(from), steps, [&](std::vector<double>& point) {
+            distance /= 10;
+            place(point);
+          }))
         return true;
     }
   return false;

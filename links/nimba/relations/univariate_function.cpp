@@ -106,6 +106,7 @@ double UnivariateFunction::value(double x) const {
 }
 
 double UnivariateFunction::slope(double x) const {
+  x += 0.0;  // at -0 a logarithm would fall
   switch (kind_) {
     case Power:
       return parameter_ == 2 ? 2 * x : parameter_ * powerOf(x, parameter_ - 1);

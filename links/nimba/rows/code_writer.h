@@ -20,6 +20,8 @@ class CodeWriter {
     push({ScalarCode::PUSHNUM, static_cast<int>(code_.numbers.size())});
     code_.numbers.push_back(value);
   }
+  // Code of another model, whose numbers are the same.
+  void copy(std::span<const int> words) { code_.words.insert(code_.words.end(), words.begin(), words.end()); }
   // Code that stands elsewhere in the same words.
   void copy(const CodeSpan& given) {
     const size_t end = code_.words.size();
