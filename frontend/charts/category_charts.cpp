@@ -71,7 +71,7 @@ void drawLines(Canvas& canvas, const Chart& chart, const Scale& categories, cons
       const double value = chart.series[s].y[i];
       points.emplace_back(categories.at(static_cast<double>(i)), isDrawable(value) ? values.at(value) : NAN);
     }
-    const QColor colour = lineColour(chart, static_cast<int>(s));
+    const QColor colour = lineColour(static_cast<int>(s));
     canvas.curve(points, colour, lineWidth);
     canvas.symbols(static_cast<int>(s), points, diameter, colour, chart.raised);
   }

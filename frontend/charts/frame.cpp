@@ -101,7 +101,7 @@ std::vector<LegendKey> seriesKeys(const Chart& chart) {
   for (std::size_t s = 0; s < chart.series.size(); ++s)
     if (!chart.series[s].name.isEmpty())
       keys.push_back({chart.series[s].name,
-                      areLines ? lineColour(chart, static_cast<int>(s)) : seriesColour(static_cast<int>(s))});
+                      areLines ? lineColour(static_cast<int>(s)) : seriesColour(static_cast<int>(s))});
   return keys;
 }
 

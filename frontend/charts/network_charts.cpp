@@ -99,10 +99,10 @@ void drawNetwork(Canvas& canvas, const Chart& chart) {
 
   const double size = symbolSize(canvas);
   for (std::size_t s = 0; s < chart.series.size(); ++s)
-    drawArcs(canvas, plot, chart.series[s], lineColour(chart, static_cast<int>(s)), size / 2);
+    drawArcs(canvas, plot, chart.series[s], lineColour(static_cast<int>(s)), size / 2);
   for (std::size_t s = 0; s < chart.series.size(); ++s)
     canvas.symbols(static_cast<int>(s), pointsOf(plot, chart.series[s]), size,
-                   lineColour(chart, static_cast<int>(s)), chart.raised);
+                   lineColour(static_cast<int>(s)), chart.raised);
   std::vector<QLineF> arcs;
   std::set<std::pair<double, double>> nodes;
   for (const Series& series : chart.series) {
@@ -147,7 +147,7 @@ void drawSpaceTime(Canvas& canvas, const Chart& chart) {
   const NumberPlot plot = beginPlot(canvas, chart, x.padded(MARGIN_SHARE), places, &chart.yLabels);
   if (plot.area.isEmpty()) return;
   for (std::size_t s = 0; s < chart.series.size(); ++s) {
-    const QColor colour = lineColour(chart, static_cast<int>(s));
+    const QColor colour = lineColour(static_cast<int>(s));
     drawArcs(canvas, plot, chart.series[s], colour, 0);
     canvas.symbols(static_cast<int>(s), pointsOf(plot, chart.series[s]), noSymbol, colour, chart.raised);
   }

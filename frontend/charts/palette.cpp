@@ -15,15 +15,16 @@ QColor seriesColour(int series) {
   return QColor(colours[series % std::size(colours)]);
 }
 
-QColor lineColour(const ChartSettings& chart, int series) {
-  const double lightest = lookOf(chart).bottom == Qt::white ? 0.35 : 0.5;
+QColor lineColour(int series) {
+  constexpr double lightest = 0.5;
+  constexpr QRgb green = 0xff33ff33;
   const auto luminance = [](const QColor& colour) {
     const auto linear = [](double share) { return std::pow(share, 2.2); };
     return 0.2126 * linear(colour.redF()) + 0.7152 * linear(colour.greenF()) +
            0.0722 * linear(colour.blueF());
   };
   QColor colour = seriesColour(series);
-  while (luminance(colour) > lightest) colour = colour.darker(108);
+  while (colour.rgb() != green && luminance(colour) > lightest) colour = colour.darker(108);
   return colour;
 }
 

@@ -176,7 +176,7 @@ void drawPointChart(Canvas& canvas, const Chart& chart) {
       const std::vector<QPointF> points = pointsOf(plot, chart.series[s]);
       const bool isCurve = chart.type == ChartType::Curve;
       const int number = static_cast<int>(s);
-      const QColor colour = isCurve ? lineColour(chart, number) : seriesColour(number);
+      const QColor colour = isCurve ? lineColour(number) : seriesColour(number);
       if (isCurve) canvas.curve(points, colour, lineWidth);
       canvas.symbols(static_cast<int>(s), points, isCurve ? 0 : symbolSize, colour, chart.raised);
     }

@@ -86,7 +86,7 @@ void drawRadar(Canvas& canvas, const Chart& chart) {
       points.push_back(at(static_cast<double>(i), distance));
       unrolled.emplace_back(static_cast<double>(i) * pixelsBetween, distance);
     }
-    const QColor colour = lineColour(chart, static_cast<int>(s));
+    const QColor colour = lineColour(static_cast<int>(s));
     QPolygonF area;
     for (const QPointF point : visiblePart(unrolled)) area.append(at(point.x() / pixelsBetween, point.y()));
     QColor fill = colour;

@@ -2,9 +2,11 @@
 
 #include <QLineF>
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "frontend/charts/height_field.h"
+#include "frontend/charts/palette.h"
 #include "tests/frontend/charts/drawn_chart.h"
 
 // Where the charts draw their values, and what they say about them.
@@ -53,6 +55,21 @@ TEST(ChartPicture, StackedBarsLieOnEachOther) {
   data.labels = {"A long name at the bottom", "B"};
   const DrawnChart named(data);
   EXPECT_NEAR(named.text("A long name at the bottom").y(), named.mark(0, 0).box.center().y(), 2) << "whole";
+}
+
+/// What people see who lack the cones for green, as Machado and others (2009) compute it.
+double difference(const QColor& one, const QColor& other) {
+  const auto seen = [](const QColor& colour) {
+    const auto linear = [](double share) { return std::pow(share, 2.2); };
+    const double red = linear(colour.redF()), green = linear(colour.greenF()), blue = linear(colour.blueF());
+    return std::array{0.367 * red + 0.861 * green - 0.228 * blue, 0.280 * red + 0.673 * green + 0.047 * blue};
+  };
+  const auto a = seen(one), b = seen(other);
+  return std::abs(a[0] - b[0]) + std::abs(a[1] - b[1]);
+}
+
+TEST(ChartPicture, TheFirstTwoLinesAreToldApartByAllPeople) {
+  EXPECT_GT(difference(lineColour(0), lineColour(1)), 0.3);
 }
 
 TEST(ChartPicture, LinesHaveAPointForEachValueThatIsKnown) {
