@@ -4,6 +4,8 @@
 #include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <initializer_list>
+#include <string_view>
 #include <unordered_map>
 #include <utility>
 
@@ -67,17 +69,38 @@ class RowUpdate {
   const Table& table_;
 };
 
-/// As PostgreSQL reads it in a list. An integer column takes a solver's 2.9999999999999996 only as 3.
-std::string listItem(const ColumnValue& value, bool forInteger) {
-  if (const double* const number = std::get_if<double>(&value)) {
-    constexpr double tolerance = 1e-6;
-    const double whole = std::round(*number);
-    const bool isWhole = std::abs(*number - whole) <= tolerance * std::max(1.0, std::abs(whole));
-    char text[400];
-    return {text, std::to_chars(text, text + sizeof text, forInteger && isWhole ? whole : *number,
-                                forInteger ? std::chars_format::fixed : std::chars_format::general)
-                      .ptr};
-  }
+enum class Digits {
+  All,
+  Whole,     ///< integer and boolean columns take a solver's 2.9999999999999996 only as 3
+  Readable,  ///< people read it in a text
+};
+
+Digits digitsFor(std::string_view type) {
+  const auto isOneOf = [&](std::initializer_list<std::string_view> names) {
+    return std::ranges::find(names, type) != names.end();
+  };
+  if (isOneOf({"pg_catalog.int2", "pg_catalog.int4", "pg_catalog.int8", "pg_catalog.bool"}))
+    return Digits::Whole;
+  return isOneOf({"pg_catalog.text", "pg_catalog.\"varchar\"", "pg_catalog.varchar", "pg_catalog.bpchar"})
+             ? Digits::Readable
+             : Digits::All;
+}
+
+std::string numberText(double number, Digits digits) {
+  constexpr double tolerance = 1e-6;
+  constexpr int readable = 15;
+  char text[400], *const end = text + sizeof text;
+  if (digits == Digits::Readable)
+    return {text, std::to_chars(text, end, number, std::chars_format::general, readable).ptr};
+  if (digits == Digits::All) return {text, std::to_chars(text, end, number, std::chars_format::general).ptr};
+  const double whole = std::round(number);
+  const bool isWhole = std::abs(number - whole) <= tolerance * std::max(1.0, std::abs(whole));
+  return {text, std::to_chars(text, end, isWhole ? whole : number, std::chars_format::fixed).ptr};
+}
+
+/// As PostgreSQL reads it in a list.
+std::string listItem(const ColumnValue& value, Digits digits) {
+  if (const double* const number = std::get_if<double>(&value)) return numberText(*number, digits);
   std::string text = "\"";
   for (const char c : std::get<std::string_view>(value)) {
     if (c == '"' || c == '\\') text += '\\';
@@ -88,9 +111,9 @@ std::string listItem(const ColumnValue& value, bool forInteger) {
 
 /// "{1,2,3}"
 template <class Item>
-std::string listOf(std::size_t count, const Item& item, bool forInteger = false) {
+std::string listOf(std::size_t count, const Item& item, Digits digits = Digits::All) {
   std::string text = "{";
-  for (std::size_t i = 0; i < count; ++i) text += (i > 0 ? "," : "") + listItem(item(i), forInteger);
+  for (std::size_t i = 0; i < count; ++i) text += (i > 0 ? "," : "") + listItem(item(i), digits);
   return text + "}";
 }
 
@@ -122,8 +145,7 @@ class ListUpdate {
         lists.push_back("unnest((SELECT CAST(? AS text[]))) AS " + name);
         const std::string type = typeOf(connection, table, table.columns[j]);
         value = "CAST(" + name + " AS " + type + ")";
-        isInteger_.push_back(type == "pg_catalog.int2" || type == "pg_catalog.int4" ||
-                             type == "pg_catalog.int8");
+        digits_.push_back(digitsFor(type));
       }
       changes.push_back(table.columns[j] + " = " + value);
     }
@@ -138,7 +160,7 @@ class ListUpdate {
     const std::size_t columns = values.size() / ids.size();
     for (std::size_t j = 0; j < columns; ++j)
       lists.push_back(listOf(
-          ids.size(), [&](std::size_t i) { return values[i * columns + j]; }, isInteger_[j]));
+          ids.size(), [&](std::size_t i) { return values[i * columns + j]; }, digits_[j]));
     for (const std::string& text : lists) statement_.bind(std::string_view(text));
     statement_.execute();
     std::unordered_map<std::string, std::string> moved;
@@ -149,7 +171,7 @@ class ListUpdate {
 
  private:
   Statement statement_;
-  std::vector<bool> isInteger_;  ///< of the columns that get values
+  std::vector<Digits> digits_;  ///< of the columns that get values
 };
 
 /// Gives each of these rows its new values: one of its own for each '?'.

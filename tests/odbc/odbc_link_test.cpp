@@ -152,6 +152,19 @@ TEST_P(Database, WritesAllOrNothing) {
   EXPECT_EQ(SQLFetch(rest.handle()), SQL_NO_DATA);
 }
 
+TEST_P(Database, BooleansAndTextsTakeARoundedOne) {
+  if (GetParam() == std::string("SQLite")) GTEST_SKIP() << "it has no booleans";
+  run("ALTER TABLE plants ADD COLUMN open BOOLEAN");
+  const double one = 0.9999999999999997;  // of a linear model
+  EXPECT_EQ(write({"open", "name"}, {one, one, 0.0, 100000.0, one, 0.1 + 0.2}), 3) << error;
+  EXPECT_EQ(names("plants", {"name"}), (Names{"1", "100000", "0.3"}));
+  Statement open(plain);
+  open.run("SELECT name FROM plants WHERE open");
+  EXPECT_EQ(SQLFetch(open.handle()), SQL_SUCCESS);
+  EXPECT_EQ(SQLFetch(open.handle()), SQL_SUCCESS);
+  EXPECT_EQ(SQLFetch(open.handle()), SQL_NO_DATA);
+}
+
 TEST_P(Database, RowsStayInOrderHoweverOftenTheyAreWritten) {
   constexpr double rounding = 1e-12;  // of a solver, for a column of whole numbers
   for (int i = 0; i < 20; ++i) {
