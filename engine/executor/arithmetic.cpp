@@ -149,6 +149,17 @@ void Interpreter::choose() {
   condition = chosen.kind == Kind::Text ? newText(text) : chosen;
 }
 
+/// #AND# and #OR# forget an error of the right side where the left one decides.
+bool Interpreter::leftDecides(Op op) {
+  if ((op != Op::AND && op != Op::OR) || top().kind != Kind::Undetermined) return false;
+  Entry& left = stack_[top_ - 2];
+  need(left);
+  if (!isNumber(left) || (left.value != 0) != (op == Op::OR)) return false;
+  left = {op == Op::OR ? 1.0 : 0.0, -1, Kind::Number, left.known};
+  --top_;
+  return true;
+}
+
 bool Interpreter::endsEquation(std::span<const int> words, int position, int last) {
   const auto wordAt = [&](int place) { return place <= last ? words[place - 1] : -1; };
   while (wordAt(position) == static_cast<int>(Op::LINEMARK)) position += 2;

@@ -329,6 +329,7 @@ void Interpreter::step(const Instruction& i) {
         break;
       }
       if (mode_ == Mode::Statements && (leaveOut(i) || statement(i))) break;
+      if (mode_ == Mode::Evaluation && leftDecides(i.op)) break;
       if (const NumericFunction* f = findByOperation(static_cast<int>(i.op)))
         function(*f, f->argCount < 0 ? i.operands[0] : f->argCount);
       else

@@ -176,6 +176,7 @@ class Interpreter : SlotHolder {
   void function(const NumericFunction& f, int count);
   void userFunction(int count);
   void choose();
+  bool leftDecides(Op op);
   void dates(Op op);
   bool assigns();
 
