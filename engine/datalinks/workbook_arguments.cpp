@@ -39,7 +39,7 @@ std::vector<std::string> completed(KSTTYPE& ks, std::span<const std::string> ran
   if (!ranges.empty() && ranges.size() != items.size()) {
     names.clear();
     for (const TableItem& item : items)
-      for (std::string& name : columnNames(ks, item)) names.push_back(std::move(name));
+      names.insert(names.end(), columnNames(ks, item).size(), nameOfItem(ks, item));
     if (ranges.size() != names.size()) {
       if (input) throw RunEnd{RunStatus::BadOleArguments};
       throw RunEnd{RunStatus::WrongRangeCount,

@@ -237,6 +237,8 @@ void Interpreter::regress(int count) {
     assign(targets[k], k < Statistics ? results[k] : std::span(statistics).subspan(k - Statistics, 1));
 }
 
+/// @DETERMINANT(A) in an expression. In the statement D, err = @DETERMINANT(A) the second variable is told
+/// whether the function failed, and only the first one is left for the assignment.
 void Interpreter::determinant(int attribute) {
   const int set = at(ks_, ks_.sets.attributeOwner, attribute);
   needElements(attribute);
@@ -245,7 +247,13 @@ void Interpreter::determinant(int attribute) {
   double value = 0;
   const int code =
       NBgetMatrixDeterminant(shape.rows, attributeValues(ks_, attribute).data(), &value, nullptr);
-  if (code != NB_OK) failed(code);
+  const bool hasFlag = mode_ == Mode::Statements && top_ - frame_.firstEntry == 2 &&
+                       top().kind == Kind::Variable && words_[position - 1] == static_cast<int>(Op::SUB) &&
+                       endsEquation(words_, position + 1, frame_.last);
+  if (hasFlag)
+    fixVariable(ks_, arguments(1)[0].reference, code != NB_OK);
+  else if (code != NB_OK)
+    failed(code);
   push(value);
 }
 

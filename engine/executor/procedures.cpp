@@ -37,8 +37,8 @@ void Interpreter::returnFromCall() {
   calls_.pop_back();
 }
 
-/// A whole object among a statement's arguments means its element or member at the indices of the loops
-/// around it.
+/// A whole object among the arguments of @SET or @APISET means its element or member at the indices of the
+/// loops around it.
 void Interpreter::resolve(Entry& e) {
   if (e.kind != Kind::Attribute && e.kind != Kind::Set && e.kind != Kind::RowName) return;
   const int object = e.reference;
@@ -48,18 +48,19 @@ void Interpreter::resolve(Entry& e) {
   const std::span<const int> indices = loops.indices().subspan(frame_.firstIndex);
   const int place = e.kind == Kind::Attribute ? object - at(ks_, ks_.sets.firstAttribute, set) + 1 : 0;
   if (std::ssize(indices) < dimension)
-    end(e.kind == Kind::Attribute ? AttributeSubscriptOutOfRange : Unsupported, {{set, place}, {}, {}, {}});
+    end(e.kind == Kind::Attribute ? AttributeSubscriptOutOfRange : BadSetArgument,
+        {{set, place}, {}, {}, {}});
   const std::span<const int> tuple = indices.last(dimension);
 
   if (e.kind == Kind::RowName) {
     const int row = findRowInstance(ks_, object, tuple);
     refresh();
-    if (row < 1) end(Unsupported);
+    if (row < 1) end(BadSetArgument);
     e = {reportedRow(ks_, row, false).value, -1, Kind::Number, true};
     return;
   }
   const int member = findTuple(ks_, set, tuple);
-  if (member < 1) end(Unsupported);
+  if (member < 1) end(BadSetArgument);
   if (e.kind == Kind::Attribute)
     variable(e, elementSlot(ks_, set, place, member)), need(e);
   else

@@ -47,7 +47,8 @@ void Interpreter::readData(Op op, int targetCount, int argumentCount) {
                                   : e.kind == Kind::Attribute ? DataTarget::Attribute
                                   : e.kind == Kind::Set       ? DataTarget::Set
                                                               : DataTarget::Skipped;
-    if (kind == DataTarget::Skipped && e.kind != Kind::Missing) end(Unsupported);
+    if (kind == DataTarget::Skipped && e.kind != Kind::Missing)
+      end(op != Op::R ? Unsupported : targetCount == 1 ? RCallFailed : BadRSyntax);
     targets.push_back({kind, e.reference});
   }
   HeldSlots held(ks_);

@@ -89,7 +89,12 @@ EquationResult Equation::solve() {
   if (guess.isRoot() && range_.holds(guess.x)) return accept(guess);
   scale_ = std::fmax(1, std::fmin(std::abs(start.f), std::abs(zero.f)));
 
-  Root root = secant(start.x != 0 ? zero : guess, start);
+  // With a tiny coefficient, a row only changes far out.
+  const Point other = start.x != 0 ? zero : guess;
+  Point far = start;
+  for (double x = 1e6; far.f == other.f && x < INFINITE; x *= 1e6)
+    far = evaluate(std::clamp(range_.high > 0 ? x : -x, range_.low, range_.high));
+  Root root = secant(other, far);
   const bool undefined = undefined_;
   if (!root) root = searchFrom(start.isDefined() ? start : findDefined());
   undefined_ = undefined;

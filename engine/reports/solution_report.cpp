@@ -108,8 +108,10 @@ std::string SolutionReport::numbers(const ReportValue& value) const {
 
 void SolutionReport::heading(std::string_view name, int firstGap, std::string_view first, int secondGap,
                              std::string_view second) {
-  std::string line = " " + nameField(name, nameWidth_) + std::string(std::max(firstGap, 0), ' ');
-  line += first;
+  // A heading that is wider than the names takes room from the gap behind it.
+  const int width = std::max(nameWidth_, static_cast<int>(name.size()));
+  std::string line = " " + nameField(name, width);
+  line.append(std::max(firstGap + nameWidth_ - width, 1), ' ') += first;
   if (duals_) line.append(std::max(secondGap, 0), ' ') += second;
   writeLine(ks_, line);
   headed_ = true;

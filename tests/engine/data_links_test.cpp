@@ -109,6 +109,13 @@ TEST(TextFiles, AreReadBackInTheSameRun) {
             "12");
 }
 
+TEST(Workbooks, ARangeLeftOutIsCalledLikeTheSet) {
+  const std::string workbook = TESTS "/spreadsheet/calc.xlsx";
+  const std::string printed =
+      test::calculate("SETS: P/A/; Q/B/; PAIR(P, Q)/@OLE('" + workbook + "', 'CITY', '')/; ENDSETS\r", "");
+  EXPECT_TRUE(printed.starts_with("[53]/  Unable to locate range name: PAIR/")) << printed;
+}
+
 TEST(HostMemory, GivesAndTakesArrays) {
   const auto arrays = [](const std::string& statements) {
     std::string printed = run(statements);

@@ -28,6 +28,7 @@ TEST(MatrixOperations, GiveTheirResults) {
   } cases[] = {
       {"M, ERR = @INVERSE(Q); @WRITE(ERR, ':');" + SHOW_M, "0:0.30;-0.10;-0.20;0.40;"},
       {"D = 2*@DETERMINANT(Q); @WRITE(@FORMAT(D, '.6f'));", "20.000000"},
+      {"D, ERR = @DETERMINANT(Q); @WRITE(D, ':', ERR);", "10:0"},
       {"M = @CHOLESKY(P);" + SHOW_M, "2.00;0.00;1.00;2.00;"},
       {"WT = @TRANSPOSE(W); @FOR(TS(I,J): @WRITE(WT(I,J)));", "142536"},
       {"WT = @TRANSPOSE(W); M = @MTXMUL(W, WT);" + SHOW_M, "14.00;32.00;32.00;77.00;"},

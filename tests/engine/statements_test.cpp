@@ -18,6 +18,7 @@ std::string run(const std::string& statements) {
   return test::calculate(
       "SETS: S/A,B,C,D/: X, R; T(S,S); L(S,S)|&1 #LT# &2; E(S,S); N; ENDSETS\r"
       "DATA: X = 3 1 2 1; ENDDATA\r"
+      "@FOR(S(I): [LIMIT] PLANNED <= I);\r"
       "PROCEDURE TWICE(P, N): @WRITE(N, 2*P, ';'); ENDPROCEDURE\r"
       "PROCEDURE SQUARE: Y = U*U; ENDPROCEDURE\r"
       "PROCEDURE COUNTUP(P, N): @WHILE(P #LT# N: P = P + 1); ENDPROCEDURE\r"
@@ -97,6 +98,8 @@ TEST(CalcSection, EndsAtTheFirstError) {
       {"@INSERT(L, 1, 7);", "[355]"},
       {"@STOP('at ', 3.5);", "[258]/  Model execution halted.  STOP statement encountered"},
       {"@SET('NOSUCH', 1);", "[257]"},
+      {"@SET(LIMIT);", "[257]"},
+      {"'a' = @R('a');", "[380]"},
       {"A = @FORMAT(3, '5.2s');", "[236]"},
   };
   for (const auto& c : cases)
