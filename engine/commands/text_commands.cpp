@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cerrno>
 
 #include "engine/commands/command_handlers.h"
 #include "engine/compiler/compiler.h"
@@ -114,8 +115,9 @@ void saveModel(KSTTYPE& ks) {
 
   AtomicFile file(name);
   if (!writeModel(ks, file.path(), name, ks.objects->hiddenPassword) || file.commit()) return;
+  const int message = isLackOfRoom(errno) ? msg::NoRoomForFile : msg::CannotOpenFile;
   setSourceText(ks, name);
-  showMessage(ks, msg::CannotOpenFile);
+  showMessage(ks, message);
 }
 
 void hideModel(KSTTYPE& ks) {

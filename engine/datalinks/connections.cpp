@@ -55,6 +55,7 @@ void refuseRange(SheetResult result, const std::string& range, RunStatus otherwi
   const RunStatus status = result == SheetResult::RangeNotFound   ? RunStatus::RangeNameNotFound
                            : result == SheetResult::Discontinuous ? RunStatus::WorkbookRangeDiscontinuous
                            : result == SheetResult::OutOfMemory   ? RunStatus::OutOfSystemMemory
+                           : result == SheetResult::NoRoom        ? RunStatus::NoRoomForFile
                                                                   : otherwise;
   throw RunEnd{status, {{}, {}, range, range}};
 }

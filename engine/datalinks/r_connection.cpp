@@ -1,8 +1,12 @@
 #include <dlfcn.h>
+#include <pthread.h>
 
 #include <chrono>
+#include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <mutex>
+#include <new>
 #include <numeric>
 #include <sstream>
 
@@ -10,6 +14,7 @@
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/trusted_files.h"
 #include "links/r/karnr1.h"
 
 // Y = @R('NAME'), @R('NAME') = Y and @RCMD('...'). R starts when a model first asks for it.
@@ -80,18 +85,59 @@ std::vector<double> lastIndexFastest(std::span<const double> values, std::span<c
   return result;
 }
 
+/// R runs the profile that is named in .Renviron, of the working folder or else of the home folder.
+void skipUntrustedEnvironment(KSTTYPE& ks) {
+  constexpr const char *choice = "R_ENVIRON_USER", *name = ".Renviron", *homeFolder = "HOME";
+  if (std::getenv(choice) != nullptr) return;
+  const char* const home = std::getenv(homeFolder);
+  std::error_code none;
+  const std::filesystem::path places[] = {std::filesystem::current_path(none), home == nullptr ? "" : home};
+  bool isSkipped = false;
+  for (const std::filesystem::path& folder : places) {
+    const std::string file = folder / name;
+    if (!std::filesystem::exists(file, none)) continue;
+    if (isTrustedFile(ks, file)) {
+      if (isSkipped) setenv(choice, file.c_str(), 1);
+      return;
+    }
+    isSkipped = true;
+  }
+  if (isSkipped) setenv(choice, "", 1);
+}
+
+/// A process has one R, and engines of other threads wait until it is free.
+std::recursive_timed_mutex oneAtATime;
+
+thread_local bool isLockedForFork = false;
+bool isLostByFork = false;  ///< another thread was in R when this process was forked
+
+void beforeFork() {
+  constexpr std::chrono::milliseconds longestWait(100);
+  isLockedForFork = oneAtATime.try_lock_for(longestWait);
+}
+void afterForkInParent() {
+  if (isLockedForFork) oneAtATime.unlock();
+}
+void afterForkInChild() {
+  isLostByFork = isLostByFork || !isLockedForFork;
+  new (&oneAtATime) std::recursive_timed_mutex;
+}
+
 }  // namespace
 
 class RConnection {
  public:
   explicit RConnection(KSTTYPE& ks) : ks_(ks) {
+    [[maybe_unused]] static const int hasForkHandlers =
+        pthread_atfork(beforeFork, afterForkInParent, afterForkInChild);
     if (!link_.load()) throw RunEnd{RunStatus::NoLinkToR};
+    skipUntrustedEnvironment(ks);
     const Turn turn(*this);
     check(link_.start(&instance_));
   }
   ~RConnection() {
     const std::scoped_lock lock(oneAtATime);
-    if (instance_ != 0) link_.end(instance_);
+    if (instance_ != 0 && !isLostByFork) link_.end(instance_);
   }
   RConnection(const RConnection&) = delete;
   RConnection& operator=(const RConnection&) = delete;
@@ -103,10 +149,10 @@ class RConnection {
   std::vector<Name> names(const std::string& name);
 
  private:
-  /// A process has one R, and engines of other threads wait until it is free.
   class Turn {
    public:
     explicit Turn(const RConnection& r) : link_(r.link_) {
+      if (isLostByFork) throw RunEnd{RunStatus::NoLinkToR};
       constexpr std::chrono::milliseconds pause(100);
       while (!oneAtATime.try_lock_for(pause)) endInterrupted(pollHost(r.ks_));
       link_.watch([](void* ks) { return pollHost(*static_cast<KSTTYPE*>(ks)); }, &r.ks_);
@@ -121,7 +167,6 @@ class RConnection {
    private:
     const RLink& link_;
   };
-  static inline std::recursive_timed_mutex oneAtATime;
 
   void check(int result) {
     endInterrupted(ks_.executor.interrupt);

@@ -242,6 +242,7 @@ int OptionMapping::threads() const {
 
 void OptionMapping::externalSolvers() {
   const int solver = integer(opt::XSOLVR);
+  if (solver > 0 && ks_.executor.skipsInDryRun()) return;  // the model may have chosen the library
   if (solver > 0 && ks_.model.hidden != 0) return showMessage(ks_, msg::HiddenModel);
   set_.model(param::ExternalSolver, solver);
   if (solver > 0)

@@ -1,14 +1,15 @@
 #include "frontend/core/text_files.h"
 
 #include <QFile>
-#include <QSaveFile>
 #include <QStringDecoder>
 #include <QtEndian>
+#include <cerrno>
 
 #include "frontend/core/compound_file.h"
 #include "frontend/core/rich_text_format.h"
 #include "frontend/core/syntax_scanner.h"
 #include "frontend/core/western_text.h"
+#include "links/files/atomic_file.h"
 
 namespace karst {
 namespace {
@@ -108,13 +109,18 @@ std::optional<LoadedText> loadText(const QString& path, QString& error) {
 bool saveText(const QString& path, WindowKind kind, const StyledText& text, TextEncoding encoding,
               QString& error) {
   const QByteArray bytes = kind == WindowKind::NativeModel ? nativeFile(text) : plainFile(text, encoding);
-  QSaveFile file(path);
-  file.setDirectWriteFallback(true);  // the file may be written where its folder takes no new one
-  if (file.open(QFile::WriteOnly | QFile::Unbuffered)) {  // commit() overlooks a buffer that can't be written
+  AtomicFile replacement(QFile::encodeName(path).toStdString());
+  QFile file(QFile::decodeName(replacement.path().c_str()));
+  if (file.open(QFile::WriteOnly | QFile::Unbuffered)) {  // close() overlooks a buffer that can't be written
     // A disk that gets full takes a part, and tells why only when it is given the rest.
     const qint64 written = file.write(bytes);
     const bool isWhole = written == bytes.size() || file.write(bytes.mid(written)) == bytes.size() - written;
-    if (isWhole && file.commit()) return true;
+    if (isWhole) {
+      file.close();
+      if (replacement.commit()) return true;
+      error = qt_error_string(errno);
+      return false;
+    }
   }
   error = file.errorString();
   return false;

@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -19,28 +21,32 @@ namespace {
 
 constexpr std::string_view MARK = ".saving-", ANY = "XXXXXX";
 
-/// Deletes the incomplete files of programs that were killed; one that is still being written is locked.
-void removeLeftovers(const fs::path& old) {
-  const std::string start = old.filename().string().append(MARK);
+/// Deletes the incomplete files of programs that were killed; one that is still being written is locked. The
+/// library for workbooks writes beside it into another one, whose name has a second ending.
+void removeLeftovers(const fs::path& place) {
+  const std::string start = place.filename().string().append(MARK);
+  const std::size_t length = start.size() + ANY.size();
   std::error_code error;
-  std::vector<fs::path> found;
-  for (fs::directory_iterator entry(old.parent_path(), error), end; !error && entry != end;
+  std::vector<std::string> found;
+  for (fs::directory_iterator entry(place.parent_path(), error), end; !error && entry != end;
        entry.increment(error)) {
     const std::string name = entry->path().filename();
-    if (name.starts_with(start) && name.size() == start.size() + ANY.size()) found.push_back(entry->path());
+    const bool hasSecondEnding = name.size() == length + 1 + ANY.size() && name[length] == '.';
+    if (name.starts_with(start) && (name.size() == length || hasSecondEnding)) found.push_back(name);
   }
-  for (const fs::path& path : found) {
-    const int file = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-    if (file < 0) continue;
-    if (flock(file, LOCK_EX | LOCK_NB) == 0) unlink(path.c_str());
-    close(file);
+  for (const std::string& name : found) {
+    const fs::path path = place.parent_path() / name, locked = place.parent_path() / name.substr(0, length);
+    const int file = open(locked.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0 && errno != ENOENT) continue;
+    if (file < 0 || flock(file, LOCK_EX | LOCK_NB) == 0) unlink(path.c_str());
+    if (file >= 0) close(file);
   }
 }
 
 /// Makes an empty file and locks it; -1 when the folder takes no new files.
-int makeLocked(const fs::path& old, std::string& path) {
+int makeLocked(const fs::path& place, std::string& path) {
   for (;;) {
-    path = old.string().append(MARK).append(ANY);
+    path = place.string().append(MARK).append(ANY);
     const int file = mkostemp(path.data(), O_CLOEXEC);
     if (file < 0) return file;
     flock(file, LOCK_EX);
@@ -66,23 +72,35 @@ bool copyInto(const std::string& from, const std::string& to) {
   std::error_code error;
   const auto size = static_cast<off_t>(fs::file_size(from, error));
   const auto before = static_cast<off_t>(fs::file_size(to, error));
-  const int file = error ? -1 : open(to.c_str(), O_WRONLY);
+  const int file = error ? -1 : open(to.c_str(), O_WRONLY | O_CLOEXEC);
   if (file < 0) return false;
-  const bool fits = size == 0 || posix_fallocate(file, 0, size) == 0;
-  bool done = ftruncate(file, fits ? size : before) == 0 && fits;
+  const int lacking = size == 0 ? 0 : posix_fallocate(file, 0, size);
+  const bool done = ftruncate(file, lacking == 0 ? size : before) == 0 && lacking == 0;
   close(file);
-  if (!done || size == 0) return done;
-  std::ifstream source(from, std::ios::binary);
-  std::ofstream target(to, std::ios::binary | std::ios::in);
-  target << source.rdbuf();
-  target.close();
-  return !target.fail();
+  if (lacking != 0) errno = lacking;
+  return done && copyContents(from, to);
 }
 
 }  // namespace
 
 bool mayWrite(const std::string& name) {
   return faccessat(AT_FDCWD, name.c_str(), W_OK, AT_EACCESS) == 0;
+}
+
+bool isLackOfRoom(int error) {
+  return error == ENOSPC || error == EDQUOT || error == EFBIG;
+}
+
+bool copyContents(const std::string& from, const std::string& to) {
+  std::ifstream source(from, std::ios::binary);
+  std::ofstream target(to, std::ios::binary | std::ios::in);  // doesn't shorten it
+  std::vector<char> piece(1 << 16);
+  while (source && target) {
+    source.read(piece.data(), std::ssize(piece));
+    target.write(piece.data(), source.gcount());
+  }
+  target.close();
+  return source.eof() && !target.fail();
 }
 
 AtomicFile::AtomicFile(const std::string& name) : target_(name), path_(name) {
@@ -93,11 +111,14 @@ AtomicFile::AtomicFile(const std::string& name) : target_(name), path_(name) {
 
   if (!fs::is_regular_file(old, error)) return;  // a device takes what it is given
   if (!mayWrite(old)) return;                    // opening it will fail
-  removeLeftovers(old);
   std::string temporary;
-  lock_ = makeLocked(old, temporary);
+  for (const fs::path& folder : {old.parent_path(), fs::temp_directory_path(error)}) {
+    const fs::path place = folder / old.filename();
+    removeLeftovers(place);
+    lock_ = makeLocked(place, temporary);
+    if (lock_ >= 0) break;
+  }
   if (lock_ < 0) return;
-  fs::permissions(temporary, fs::status(old, error).permissions(), error);
   target_ = old;
   path_ = temporary;
   unfinished_ = true;
@@ -113,12 +134,11 @@ bool AtomicFile::commit() {
     unfinished_ = false;
     return true;
   }
-  // If the new file can't get the old one's owner, the old file is overwritten instead of replaced.
-  if (!copyOwnerAndMode(path_, target_)) return copyInto(path_, target_);
-  std::error_code error;
-  fs::rename(path_, target_, error);
-  unfinished_ = static_cast<bool>(error);
-  return !error;
+  // The old file is overwritten where it can't be replaced: the new one can't get its owner, the folder takes
+  // no new files, or it is a mount point of its own.
+  const bool isBeside = fs::path(path_).parent_path() == fs::path(target_).parent_path();
+  unfinished_ = !isBeside || !copyOwnerAndMode(path_, target_) || std::rename(path_.c_str(), target_.c_str()) != 0;
+  return !unfinished_ || copyInto(path_, target_);
 }
 
 }  // namespace karst

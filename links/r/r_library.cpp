@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <pthread.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <cstdio>
@@ -72,7 +73,9 @@ int RLibrary::start() {
   *ptr_R_ShowMessage = [](const char*) {};
   *ptr_R_CleanUp = [](int, int, int) { running->Rf_error("a model can't end R"); };
   setup_Rmainloop();
+  static const pid_t process = getpid();
   std::atexit([] {  // removes R's temporary files
+    if (getpid() != process) return;  // a fork, whose parent still needs them
     running->measureStack();
     running->Rf_endEmbeddedR(0);
   });

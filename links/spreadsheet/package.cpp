@@ -2,6 +2,7 @@
 
 #include <zip.h>
 
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 
@@ -25,6 +26,10 @@ Archive open(const std::string& path, int flags) {
   Archive archive(zip_open(path.c_str(), flags, nullptr), &zip_discard);
   if (archive == nullptr) throw SheetResult::Failed;
   return archive;
+}
+
+SheetResult writeFailure(int error) {
+  return isLackOfRoom(error) ? SheetResult::NoRoom : SheetResult::Failed;
 }
 
 zip_uint64_t find(zip_t* archive, const std::string& part) {
@@ -161,11 +166,7 @@ void Package::save() {
   if (!mayWrite(path_)) throw SheetResult::Failed;
   // The library would put a file of its own in the place of this one, whoever owns it.
   AtomicFile file(path_);
-  std::error_code error;
-  if (file.path() != path_) {
-    std::filesystem::copy_file(path_, file.path(), std::filesystem::copy_options::overwrite_existing, error);
-    if (error) throw SheetResult::Failed;
-  }
+  if (file.path() != path_ && !copyContents(path_, file.path())) throw writeFailure(errno);
   Archive archive = open(file.path(), 0);
   for (const Change& change : changes_) {
     const zip_uint64_t index = find(archive.get(), change.part);
@@ -182,10 +183,10 @@ void Package::save() {
     // Only a part that is new can have a level of its own.
     zip_set_file_compression(archive.get(), added, ZIP_CM_DEFLATE, COMPRESSION_LEVEL);
   }
-  if (zip_close(archive.get()) != 0) throw SheetResult::Failed;
+  if (zip_close(archive.get()) != 0) throw writeFailure(zip_error_code_system(zip_get_error(archive.get())));
   (void)archive.release();
   const Stamp saved(file.path());  // once it is in its place, others may write
-  if (!file.commit()) throw SheetResult::Failed;
+  if (!file.commit()) throw writeFailure(errno);
   changes_.clear();
   stamp_ = saved;
 }

@@ -20,6 +20,7 @@ enum class SheetResult : int {
   Discontinuous = 7,  ///< a range of several areas
   TooSmall = 8,       ///< the caller's buffer: ask again with a larger one
   Failed = 9,
+  NoRoom = 10,  ///< on the disk
 };
 
 /// Where a range lies: rows and columns count from 1.

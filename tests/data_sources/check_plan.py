@@ -235,6 +235,16 @@ ENDCALC""")
         self.assertIn("1 3 5 2 4 6 NEW_YORK _2ND", output)
         self.assertIn("[1] 1 3 5\nhalf\n", output)
 
+    @unittest.skipUnless(WITH_R, "the address sanitizer keeps R from starting")
+    def test_settings_of_r_that_others_can_write(self):
+        settings = self.folder / ".Renviron"
+        settings.write_text("SETTING=read")
+        for mode, is_read in ((0o644, True), (0o666, False)):
+            settings.chmod(mode)
+            output = self.solve("CALC: @RCMD('cat(Sys.getenv(\"SETTING\", \"none\"))'); ENDCALC")
+            self.assertEqual("\nread" in output, is_read, output)
+            self.assertEqual(".Renviron is left alone" in output, not is_read, output)
+
     def test_mistakes(self):
         before = self.contents()
         for statements, number, *texts in MISTAKES:

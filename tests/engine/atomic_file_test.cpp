@@ -97,11 +97,36 @@ TEST_F(Replacement, AColleaguesFileStaysTheColleagues) {
   EXPECT_EQ(files(), 1);
 }
 
+TEST_F(Replacement, AFolderWithoutNewFilesKeepsTheOldOneUntilTheEnd) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can act as somebody else";
+  fs::permissions(plan, fs::perms::all);
+  fs::permissions(folder, fs::perms(0555));
+  constexpr uid_t PLANNER = 12346;
+  ASSERT_EQ(seteuid(PLANNER), 0);
+  {
+    AtomicFile file(plan);
+    write(file.path(), "half");
+    EXPECT_EQ(text(plan), "old");
+  }
+  EXPECT_EQ(text(plan), "old");
+  {
+    AtomicFile file(plan);
+    write(file.path(), "new text");
+    EXPECT_TRUE(file.commit());
+    EXPECT_EQ(text(plan), "new text");
+  }
+  ASSERT_EQ(seteuid(0), 0);
+}
+
 TEST_F(Replacement, TakesAwayWhatAKilledProgramLeft) {
-  write(folder / "plan.kst.saving-aB3xYz", "half");
+  for (const char* name :
+       {"plan.kst.saving-aB3xYz", "plan.kst.saving-aB3xYz.1b2c3D", "plan.kst.saving-000000.1b2c3D"})
+    write(folder / name, "half");
   write(folder / "plan.kst.backup", "mine");
-  AtomicFile first(plan), second(plan);
-  EXPECT_FALSE(fs::exists(folder / "plan.kst.saving-aB3xYz"));
+  AtomicFile first(plan);
+  write(first.path() + ".writes", "still needed");
+  AtomicFile second(plan);
+  EXPECT_TRUE(fs::remove(first.path() + ".writes"));
   write(first.path(), "first");
   EXPECT_TRUE(first.commit());
   EXPECT_EQ(text(plan), "first");

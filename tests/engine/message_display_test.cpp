@@ -87,14 +87,14 @@ TEST_F(MessageDisplay, TellsTheRangeOfAnOption) {
 
 TEST_F(MessageDisplay, EveryEntryCanBeShown) {
   const std::string unexpected = shown(-1).substr(5);
-  for (int number = 0; number <= 385; ++number) {
+  for (int number = 0; number <= 386; ++number) {
     ks.message.onceOnlyCounter = 0;
     const std::string text = shown(number);
     EXPECT_EQ(text.find('{'), std::string::npos) << text;
     EXPECT_EQ(text.ends_with(unexpected), messageParts(number).front().number == msg::UnexpectedError)
         << text;
   }
-  EXPECT_EQ(shown(386), "[386]\n" + unexpected);
+  EXPECT_EQ(shown(387), "[387]\n" + unexpected);
   EXPECT_NE(shown(12345).find("optimizer failed"), std::string::npos);
 }
 

@@ -1,3 +1,5 @@
+#include <dlfcn.h>
+
 #include <cstring>
 #include <numeric>
 
@@ -411,6 +413,14 @@ TEST_F(ModelView, OutlineOfAModelLeavesEverythingAsItWas) {
   EXPECT_NE(report.find("written"), std::string::npos);
   EXPECT_NE(report.find("5.000000"), std::string::npos) << report;
   EXPECT_TRUE(std::filesystem::exists(file));
+
+  // A library that the model chooses as its solver is loaded by a solve alone.
+  const auto isLoaded = [] { return dlopen(LATTICE_SOLVER, RTLD_NOW | RTLD_NOLOAD) != nullptr; };
+  load("CALC: @SET('XSOLVR', 1, '" LATTICE_SOLVER "'); ENDCALC\r\nMAX = X; X <= 3; @GIN(X);\r\n");
+  run(generate, only);
+  EXPECT_FALSE(isLoaded());
+  run(solve, none);
+  EXPECT_TRUE(isLoaded());
 
   // What waits for a solve ends there.
   load(

@@ -158,7 +158,7 @@ TEST_P(Workbook, AFailedSaveIsAFailureAndLeavesTheOldFile) {
   const SheetResult result = write("COST", {1.0});
   setrlimit(RLIMIT_FSIZE, &limit);
   std::signal(SIGXFSZ, old);
-  EXPECT_EQ(result, SheetResult::Failed);
+  EXPECT_EQ(result, SheetResult::NoRoom);
   EXPECT_EQ(bytes(copy), bytes(original));
   EXPECT_EQ(std::distance(fs::directory_iterator(copy.parent_path()), {}), 1);
 }

@@ -177,6 +177,40 @@ TEST(Engines, SolveInCopiesOfTheirProcess) {
   EXPECT_NEAR(engine.solve(threads + models[0]), 3, 1e-4);
 }
 
+TEST(Engines, UseRInCopiesOfTheirProcess) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "R doesn't start beside the sanitizer.";
+#endif
+  const auto model = [](const std::string& command) {
+    return modelOf("CALC: @RCMD('" + command + "'); Y = @R('y'); ENDCALC\r\nMAX = X(1); X(1) <= Y(1);\r\n");
+  };
+  Engine engine;
+  EXPECT_EQ(engine.solve(model("y <- 3")), 3);
+  const struct {
+    const char* command;  // of another thread meanwhile
+    double expected;      // in the copy, which has no R when it was in use
+  } cases[] = {{"y <- 4", 3}, {"Sys.sleep(2); y <- 4", -1e30}};
+  for (const auto& each : cases) {
+    std::atomic<bool> ended = false;
+    std::thread other([&] {
+      Engine engine;
+      while (!ended) EXPECT_EQ(engine.solve(model(each.command)), 4);
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    const pid_t copy = fork();
+    if (copy == 0) {
+      alarm(30);
+      Engine engine;
+      _exit(engine.solve(model("y <- 3")) != each.expected);
+    }
+    int end = -1;
+    waitpid(copy, &end, 0);
+    EXPECT_EQ(end, 0) << each.command;
+    ended = true;
+    other.join();
+  }
+}
+
 TEST(Engines, LeaveNothingBehind) {
 #if defined(__SANITIZE_ADDRESS__)
   GTEST_SKIP() << "the sanitizer itself looks for what is left";
