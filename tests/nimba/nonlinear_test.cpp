@@ -367,6 +367,20 @@ TEST(Nonlinear, ConvexQuadraticIsGlobal) {
   expectNear(coefficients, {4, 1, 2, 2});
 }
 
+// At the only optimum Y and its reduced cost are both 0, and nothing is feasible but one line: there the
+// interior-point method stopped at Y = 0.03, with dual values of 162,000.
+TEST(Nonlinear, DualValuesWhereLimitsMeet) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(), y = model.column();
+  model.minimise(x * x + y * y + 200 * y);
+  model.row(x + y, 'G', 100);
+  model.row(x + y, 'L', 100);
+  ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  expectNear(model.primal(), {100, 0});
+  expectNear(model.duals(), {200, 0});
+}
+
 TEST(Nonlinear, UnitsDontMoveTheOptimum) {
   const Env env;
   for (const double unit : {1e-2, 1.0, 1e4, 1e7}) {

@@ -8,6 +8,7 @@
 #include <limits>
 #include <optional>
 
+#include "links/nimba/conic/crossover.h"
 #include "links/nimba/conic/products.h"
 #include "links/nimba/conic/schur_complement.h"
 
@@ -118,6 +119,7 @@ class InteriorMethod {
     }
     if (result_.outcome == ConeOutcome::Failed && bestError_ < USABLE && watch_.reason() == NB_OK)
       result_.outcome = bestError_ < GOOD ? ConeOutcome::Optimal : ConeOutcome::Feasible;
+    describeBest();
     return std::move(result_);
   }
 
@@ -187,7 +189,8 @@ class InteriorMethod {
     now_.infeasibility = rowSize(rowResidual_) / s.tau * program_.unit;
     if (error < bestError_) {
       bestError_ = error;
-      keepPoint(dual);
+      best_ = s;
+      result_.bound = dual;
     }
     if (bestError_ < WANTED) return ++finishing_ > FINISHING_STEPS;
     // The duals prove it for all points up to some size, in the scaled program and in the given one.
@@ -203,18 +206,21 @@ class InteriorMethod {
     return false;
   }
 
-  void keepPoint(double bound) {
-    const State& s = state_;
-    result_.bound = bound;
-    result_.values.resize(program_.columns);
-    result_.slacks.resize(program_.rows);
-    result_.duals.resize(program_.rows);
-    for (int j = 0; j < program_.columns; ++j)
-      result_.values[j] = s.values[j] * program_.columnFactor[j] / s.tau * program_.unit;
+  // In terms of the given program.
+  void describeBest() {
+    State& s = best_;
+    if (s.values.empty()) return;
+    for (Vector* const part : {&s.values, &s.slacks, &s.duals})
+      for (double& value : *part) value /= s.tau;
+    if (result_.outcome == ConeOutcome::Optimal) moveOntoBindingRows(program_, s.duals, s.values, s.slacks);
+    for (int j = 0; j < program_.columns; ++j) s.values[j] *= program_.columnFactor[j] * program_.unit;
     for (int i = 0; i < program_.rows; ++i) {
-      result_.slacks[i] = s.slacks[i] / program_.rowFactor[i] / s.tau * program_.unit;
-      result_.duals[i] = s.duals[i] * program_.rowFactor[i] / program_.costFactor / s.tau;
+      s.slacks[i] *= program_.unit / program_.rowFactor[i];
+      s.duals[i] *= program_.rowFactor[i] / program_.costFactor;
     }
+    result_.values = std::move(s.values);
+    result_.slacks = std::move(s.slacks);
+    result_.duals = std::move(s.duals);
   }
 
   // The error that a step may have: negligible relative to the residuals.
@@ -328,7 +334,7 @@ class InteriorMethod {
   int degree_ = 0;
   std::optional<SchurComplement> equations_;
 
-  State state_, direction_, before_;
+  State state_, direction_, before_, best_;
   StepTask task_;  // whose solution is the direction
   Vector curvature_, dualSum_,
       activity_;  // P x, A'y and A x + s, for values x, duals y and slacks s
