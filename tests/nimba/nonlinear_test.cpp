@@ -890,6 +890,68 @@ TEST(Nonlinear, ColumnsThatChangeNothingKeepNoSearchFromEnding) {
   EXPECT_EQ(model.primal(), (std::vector<double>{0, 1743, 3}));
 }
 
+// Both kinds had no end: tangents at whole numbers leave much room between them.
+TEST(Nonlinear, IntegersWithManyPlansOfNearlyTheSameWorth) {
+  constexpr int timeLimit = 5300;
+  const Env env;
+  {
+    SCOPED_TRACE("each of 5 nurses has the same load over 14 days, and nights count twice");
+    Model model(env);
+    constexpr int nurses = 5, days = 14;
+    std::vector<Expr> early(days, 0.0), night(days, 0.0);
+    Expr unfair = 0.0;
+    for (int i = 0; i < nurses; ++i) {
+      Expr load = 0.0;
+      for (int t = 0; t < days; ++t) {
+        const Expr e = model.column(0, 1, 'B'), n = model.column(0, 1, 'B');
+        early[t] = early[t] + e;
+        night[t] = night[t] + n;
+        load = load + e + 2 * n;
+        model.row(e + n, 'L', 1);
+      }
+      unfair = unfair + pow(load - 8.4, 2);
+    }
+    for (int t = 0; t < days; ++t) {
+      model.row(early[t], 'G', 1);
+      model.row(night[t], 'G', 1);
+    }
+    model.minimise(unfair);
+    ASSERT_EQ(model.load(), 0);
+    NBsetModelIntParameter(model.handle, timeLimit, 60);
+    int status = 0;
+    EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), 1.2, 1e-6);
+  }
+  {
+    SCOPED_TRACE("what sells on a shelf grows like the root of its room");
+    Model model(env);
+    constexpr int products = 40, most = 12, room = 80 * products;
+    std::vector<double> best(room + 1);  // by dynamic programming, for each room
+    Expr gain = 0.0, used = 0.0;
+    for (int j = 0; j < products; ++j) {
+      const int worth = 5 + 17 * j % 56, width = 8 + 11 * j % 33;
+      const Expr number = model.column(1, most, 'I');
+      gain = gain + worth * pow(number, 0.5);
+      used = used + width * number;
+      for (int filled = room; filled >= 0; --filled) {
+        double next = -INF;
+        for (int k = 1; k <= most && k * width <= filled; ++k)
+          next = std::max(next, best[filled - k * width] + worth * std::sqrt(k));
+        best[filled] = next;
+      }
+    }
+    model.maximise(gain);
+    model.row(used, 'L', room);
+    ASSERT_EQ(model.load(), 0);
+    NBsetModelIntParameter(model.handle, timeLimit, 60);
+    int status = 0;
+    EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), best[room], 1e-5);
+  }
+}
+
 // What one column alone would cost has 50 digits, so that no tangent may be taken there.
 TEST(Nonlinear, SteepCostsOfIntegersHaveAnOptimum) {
   const Env env;

@@ -14,6 +14,7 @@
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/quadratic/outer_approximation.h"
 #include "links/nimba/quadratic/quadratic_search.h"
+#include "links/nimba/quadratic/square_sums.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/integer_rows.h"
@@ -144,16 +145,26 @@ class DecisionSearch {
     return end;
   }
 
-  // Tries branch and bound on the quadratic program for 0.3 s, then outer approximation; the latter not where
-  // columns are in many products, since its cuts are weak there.
+  // Tries branch and bound on the quadratic program for 0.3 s, then outer approximation.
   std::optional<TreeEnd> searchConvex() {
     RunWatch brief(model_, watch_, BRIEFLY);
     const auto small = searchQuadratic(model_, data_, relaxed_, brief, best_);
     if (watch_.shallStop() || (small && small->finished)) return small;
-    const bool isTangled = small && data_.quadratic.size() > 2 * static_cast<size_t>(data_.columns);
-    if (!isTangled)
+    if (!small || !isTangled())
       if (const auto found = solveByOuterApproximation(model_, data_, relaxed_, watch_, best_)) return found;
     return small ? searchQuadratic(model_, data_, relaxed_, watch_, best_) : std::nullopt;
+  }
+
+  // Whether columns are in many products, and also in many squares when these are written as such: the cuts
+  // of outer approximation are weak there.
+  bool isTangled() const {
+    const size_t many = 2 * static_cast<size_t>(data_.columns);
+    if (data_.quadratic.size() <= many) return false;
+    const auto squares = squareSums(data_.quadratic, data_.sense, std::vector<bool>(data_.columns));
+    size_t places = 0;
+    if (squares)
+      for (const std::vector<LinearTerm>& sum : squares->sums) places += sum.size();
+    return !squares || places > many;
   }
 
   int describe(const TreeEnd& end) {

@@ -139,14 +139,17 @@ class FormBuilder {
       if (!squares) return false;
       for (const LinearTerm& square : squares->columns)
         add({row, {square.column}, squareTimes(square.coefficient), 0});
-      for (const std::vector<LinearTerm>& sum : squares->sums)
-        form_.terms.push_back({row, {addSum(sum)}, squareTimes(0.5), 0});
+      for (const std::vector<LinearTerm>& sum : squares->sums) addSquareOf(sum, row);
     }
     return true;
   }
 
-  // A column that stands for a sum of others.
-  int addSum(std::vector<LinearTerm> terms) {
+  // Half the square of a sum, for which a column stands. A sum of integers, in a unit that makes their
+  // factors whole, is an integer, too.
+  void addSquareOf(std::vector<LinearTerm> terms, int row) {
+    const double unit = commonUnit(terms);
+    if (unit > 0)
+      for (LinearTerm& term : terms) term.coefficient = std::round(term.coefficient / unit);
     form_.sums.push_back(terms);
     double low = 0, high = 0;
     const auto end = [](double weight, double bound) {
@@ -156,10 +159,29 @@ class FormBuilder {
       low += end(weight, weight > 0 ? given_.lower[column] : given_.upper[column]);
       high += end(weight, weight > 0 ? given_.upper[column] : given_.lower[column]);
     }
-    const int sum = extension_.addColumn('C', std::max(low, -NB_INFINITY), std::min(high, NB_INFINITY));
+    const int sum =
+        extension_.addColumn(unit > 0 ? 'I' : 'C', std::max(low, -NB_INFINITY), std::min(high, NB_INFINITY));
     terms.push_back({sum, -1});
     extension_.addRow('E', 0, std::move(terms));
-    return sum;
+    form_.terms.push_back({row, {sum}, squareTimes(unit > 0 ? unit * unit / 2 : 0.5), 0});
+  }
+
+  // What all coefficients are multiples of; 0 where some column isn't an integer, or none is known.
+  double commonUnit(const std::vector<LinearTerm>& terms) const {
+    constexpr int mostParts = 10;
+    constexpr double rounding = 1e-9;
+    double least = NB_INFINITY;
+    for (const LinearTerm& term : terms) {
+      if (given_.columnType[term.column] == 'C') return 0;
+      least = std::min(least, std::abs(term.coefficient));
+    }
+    for (int parts = 1; parts <= mostParts; ++parts)
+      if (std::ranges::all_of(terms, [&](const LinearTerm& term) {
+            const double multiple = term.coefficient / least * parts;
+            return std::abs(multiple - std::round(multiple)) <= rounding * std::abs(multiple);
+          }))
+        return least / parts;
+    return 0;
   }
 
   bool addFunctions() {

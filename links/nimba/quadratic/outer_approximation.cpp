@@ -27,6 +27,7 @@ constexpr double ROUNDING = 1e-9, SETTLED = 1e-8;  // relative to the size
 constexpr int MOST_PASSES = 60;
 constexpr double STEEPEST = 1e10;  // slope of a tangent
 constexpr double LEAST_ON = 1e-9;  // a binary below this is off
+constexpr double WHOLE = 1e-6;     // distance from an integer that the linear solver leaves
 // Relative to the size: an optimum that differs by more from what the tangents say is in doubt.
 constexpr double DOUBTFUL = 1e-5;
 // Of tangents that differ by less than this, relative to the size, one is enough. With fewer tangents the
@@ -145,10 +146,27 @@ class OuterApproximation {
     return std::clamp(relaxed_[column], low + 1, std::max(low + 1, high - 1));
   }
 
+  // Functions of one integer column are bounded by the line through its two neighbouring values, which is
+  // closer than any tangent. At an integer the side counts on which the relaxation's optimum lies.
+  std::optional<Tangent> secantAt(size_t which, const std::vector<double>& point) {
+    const Term& term = form_.terms[which];
+    const int column = term.columns[0];
+    if (term.columns.size() > 1 || form_.data.columnType[column] == 'C') return {};
+    double low = std::floor(point[0] + WHOLE);
+    if (std::abs(point[0] - low) <= WHOLE && relaxed_[column] < low) --low;
+    const double least = std::ceil(form_.data.lower[column]);
+    low = std::clamp(low, least, std::max(least, std::floor(form_.data.upper[column]) - 1));
+    const double high = low + 1, foot = evaluator_.value(term.function, &low),
+                 slope = evaluator_.value(term.function, &high) - foot;
+    if (!(std::abs(slope) <= STEEPEST)) return {};
+    return Tangent{which, {low}, foot - slope * low, {slope}};
+  }
+
   // Where the function ends, or is steeper than linear solvers take, the tangent is taken at a point nearby,
   // else farther away. The relaxation's optimum may lie there, too.
   std::optional<Tangent> tangentAt(size_t which, const std::vector<double>& point) {
     const Term& term = form_.terms[which];
+    if (std::optional<Tangent> secant = secantAt(which, point)) return secant;
     for (const bool toMiddle : {true, false})
       for (const double inwards : {0.0, 1e-9, 1e-4, 0.5, 0.9, 0.99}) {
         Tangent tangent{which, point, 0, {}};
