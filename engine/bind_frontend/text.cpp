@@ -87,7 +87,12 @@ bool hostReadLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
   int length = 0, quit = 0;
   ::EVENTLOOP(buffer.get(), LONGEST_LINE, &length, &quit);
   ks.io.inputEnded = 0;
-  if (quit != 0) return false;
+  if (quit != 0) {
+    char last[LONGEST_ANSWER] = "";
+    ::READCL(last, sizeof last);
+    if (!isBlank(last)) show({}, true, true);  // or the next command would be typed behind this prompt
+    return false;
+  }
   std::string_view typed(buffer.get(), static_cast<std::size_t>(length));
   // A line of the command window may begin with the prompt that was shown there.
   const std::size_t first = typed.find_first_not_of(' ');

@@ -7,7 +7,6 @@
 #include <QMenu>
 #include <QMessageBox>
 #include <QPrintDialog>
-#include <QPrintPreviewDialog>
 #include <QPrinter>
 #include <QVBoxLayout>
 
@@ -90,7 +89,7 @@ void ChartWindow::copy() {
 
 void ChartWindow::print() {
   QPrinter printer(QPrinter::HighResolution);
-  setUpPrinter(printer, windowTitle());
+  setUpPrinter(printer, tabText());
   if (QPrintDialog dialog(&printer, this); dialog.exec() != QDialog::Accepted) return;
   QPainter painter(&printer);
   view_->print(painter, printer.pageRect(QPrinter::DevicePixel).size());
@@ -98,13 +97,11 @@ void ChartWindow::print() {
 
 void ChartWindow::preview() {
   QPrinter printer(QPrinter::HighResolution);
-  setUpPrinter(printer, windowTitle());
-  QPrintPreviewDialog dialog(&printer, this);
-  connect(&dialog, &QPrintPreviewDialog::paintRequested, this, [this](QPrinter* target) {
-    QPainter painter(target);
-    view_->print(painter, target->pageRect(QPrinter::DevicePixel).size());
+  setUpPrinter(printer, tabText());
+  showPages(printer, *this, [this](QPrinter& target) {
+    QPainter painter(&target);
+    view_->print(painter, target.pageRect(QPrinter::DevicePixel).size());
   });
-  dialog.exec();
 }
 
 void ChartWindow::savePicture() {

@@ -2,6 +2,7 @@
 
 #include <QComboBox>
 #include <QFormLayout>
+#include <QHideEvent>
 #include <QLabel>
 #include <QListWidget>
 #include <QMessageBox>
@@ -78,9 +79,28 @@ void FoundSolutionsWindow::checkAfterRun() {
       });
 }
 
+/// A model that has waited for the engine doesn't replace solutions from which nobody has chosen yet.
 void FoundSolutionsWindow::open() {
-  model_ = runs_.lastModel();
+  TextWindow* const solved = runs_.lastModel();
+  if (!isVisible() || model_ == nullptr || model_ == solved) return openFor(solved);
+  if (solved != nullptr && !next_.contains(solved)) next_ += solved;
+}
+
+void FoundSolutionsWindow::hideEvent(QHideEvent* event) {
+  QDialog::hideEvent(event);
+  if (!event->spontaneous())
+    QMetaObject::invokeMethod(this, &FoundSolutionsWindow::openNext, Qt::QueuedConnection);
+}
+
+void FoundSolutionsWindow::openNext() {
+  next_.removeAll(nullptr);
+  if (!next_.isEmpty() && !isVisible() && main_.isVisible()) openFor(next_.takeFirst());
+}
+
+void FoundSolutionsWindow::openFor(TextWindow* model) {
+  model_ = model;
   if (model_ == nullptr) return;
+  setWindowTitle("K-Best Solution Selection - " + model_->name());
   // The summaries may have opened the command window over it.
   if (model_ == runs_.runningModel() && !Typing::instance().isGoingOn()) main_.activate(model_);
   const auto names = std::make_shared<QStringList>();

@@ -27,6 +27,9 @@ class FoundSolutionsWindow : public QDialog {
   void open() override;  ///< as soon as the engine has time to tell about them
 
  private:
+  void hideEvent(QHideEvent* event) override;
+  void openFor(TextWindow* model);
+  void openNext();
   void showVariables(const QStringList& names);
   void showSolutions();
   void refresh();  ///< enables and disables buttons
@@ -40,6 +43,7 @@ class FoundSolutionsWindow : public QDialog {
   ModelRuns& runs_;
   SolutionReports& reports_;
   QPointer<TextWindow> model_;  ///< that was solved
+  QList<QPointer<TextWindow>> next_;  ///< solved while this one's solutions were shown
   FoundSolutions shown_;
   NameBox* tradeoff_;
   QListWidget* list_;

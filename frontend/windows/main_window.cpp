@@ -101,8 +101,9 @@ MainWindow::MainWindow(EngineThread& engine)
   connect(qApp, &QApplication::focusChanged, this, &MainWindow::updateCommands);
   connect(help_, &HelpRequests::wanted, this, &MainWindow::showHelp);
   // The area's own keys for this go back and forth between two windows, unless one holds them down.
-  connect(new QShortcut(QKeySequence::NextChild, this), &QShortcut::activated, this, [this] { stepTabs(1); });
-  // QKeySequence::PreviousChild has a key that only some keyboards send.
+  // QKeySequence::NextChild has another key as well on some desktops, which opens the options here, and
+  // QKeySequence::PreviousChild has one that only some keyboards send.
+  connect(new QShortcut(Qt::CTRL | Qt::Key_Tab, this), &QShortcut::activated, this, [this] { stepTabs(1); });
   connect(new QShortcut(Qt::CTRL | Qt::SHIFT | Qt::Key_Tab, this), &QShortcut::activated, this,
           [this] { stepTabs(-1); });
   // Not all desktops do this by themselves.

@@ -1,7 +1,10 @@
 #include "frontend/windows/page_setup.h"
 
 #include <QPageSetupDialog>
+#include <QPrintPreviewDialog>
+#include <QPrintPreviewWidget>
 #include <QPrinter>
+#include <QScreen>
 
 namespace karst {
 namespace {
@@ -17,6 +20,15 @@ QPageLayout& pages() {
 void setUpPrinter(QPrinter& printer, const QString& title) {
   printer.setPageLayout(pages());
   printer.setDocName(title);
+}
+
+void showPages(QPrinter& printer, QWidget& parent, const std::function<void(QPrinter&)>& paint) {
+  QPrintPreviewDialog dialog(&printer, &parent);
+  QObject::connect(&dialog, &QPrintPreviewDialog::paintRequested, &parent,
+                   [&paint](QPrinter* target) { paint(*target); });
+  dialog.resize(parent.screen()->availableSize() * 0.9);
+  if (auto* const pages = dialog.findChild<QPrintPreviewWidget*>()) pages->fitToWidth();
+  dialog.exec();
 }
 
 void askPageSetup(QWidget* parent) {

@@ -97,7 +97,8 @@ SolutionReports::Report SolutionReports::make(EngineCalls& engine, const Solutio
   ObjectList objects = readObjectList(request.objects);
   const std::optional<double> number = readNumber(objects.names.join(' '));
   if (!number || request.output == Output::Text) report.unknown = unknownNames(engine, request, objects);
-  if (!report.unknown.isEmpty()) return report;
+  if (!report.unknown.isEmpty() && report.unknown.size() == objects.names.size()) return report;
+  objects.names.removeIf([&](const QString& name) { return report.unknown.contains(name); });
   if (request.output == Output::Text) {
     writeText(engine, request, objects);
     report.text = QString::fromStdString(capture.text());
@@ -181,7 +182,7 @@ bool SolutionReports::open(const Report& report, const QString& modelName, const
     constexpr int unknownVariable = 126;
     showErrorMessage(&main_, unknownVariable,
                      "  The following variable name was not recognized:\n    " + report.unknown.join(' '));
-    return false;
+    if (report.text.isEmpty() && !report.chart) return false;
   }
   if (!report.text.isEmpty()) runs_.showReport(WindowKind::SolutionReport, modelName + suffix, report.text);
   if (!report.chart || report.error) return true;

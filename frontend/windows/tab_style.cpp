@@ -2,8 +2,20 @@
 
 #include <QPainter>
 #include <QStyleOption>
+#include <cstdlib>
 
 namespace karst {
+
+/// A desktop's dark colours may come without one for hints, which then stay black.
+void TabStyle::polish(QPalette& palette) {
+  QProxyStyle::polish(palette);
+  constexpr int leastContrast = 60;
+  const auto lightness = [&](QPalette::ColorRole role) { return palette.color(role).lightness(); };
+  if (std::abs(lightness(QPalette::PlaceholderText) - lightness(QPalette::Base)) >= leastContrast) return;
+  QColor hint = palette.color(QPalette::Text);
+  hint.setAlphaF(0.5F);
+  palette.setColor(QPalette::PlaceholderText, hint);
+}
 
 void TabStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                              const QWidget* widget) const {

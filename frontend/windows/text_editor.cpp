@@ -190,12 +190,13 @@ void TextEditor::keyPressEvent(QKeyEvent* event) {
   // With a letter that no menu has, Alt would write it.
   if (event->modifiers() == Qt::AltModifier && !event->text().isEmpty()) return event->ignore();
   if (!event->text().isEmpty() || event->key() == Qt::Key_End) completeText();
-  // A line break is one step back, on an empty line as well.
+  // A line break is one step back, on an empty line as well, and so is a letter that replaces another.
   QTextCursor step(document());
-  const bool isBreak = event->matches(QKeySequence::InsertParagraphSeparator);
-  if (isBreak) step.beginEditBlock();
+  const bool isOneStep = event->matches(QKeySequence::InsertParagraphSeparator) ||
+                         (overwriteMode() && !event->text().isEmpty() && event->text().front().isPrint());
+  if (isOneStep) step.beginEditBlock();
   QPlainTextEdit::keyPressEvent(event);
-  if (isBreak) step.endEditBlock();
+  if (isOneStep) step.endEditBlock();
 }
 
 void TextEditor::paintEvent(QPaintEvent* event) {

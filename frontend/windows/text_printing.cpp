@@ -3,7 +3,6 @@
 #include <QAbstractTextDocumentLayout>
 #include <QPainter>
 #include <QPrintDialog>
-#include <QPrintPreviewDialog>
 #include <QPrinter>
 
 #include "frontend/windows/page_setup.h"
@@ -60,10 +59,7 @@ void previewPages(TextEditor& editor, const QString& title) {
   QPrinter printer(QPrinter::HighResolution);
   setUpPrinter(printer, title);
   const std::unique_ptr<QTextDocument> text = editor.printedText(false);
-  QPrintPreviewDialog dialog(&printer, &editor);
-  QObject::connect(&dialog, &QPrintPreviewDialog::paintRequested, &editor,
-                   [&](QPrinter* target) { paint(*text, *target, title); });
-  dialog.exec();
+  showPages(printer, editor, [&](QPrinter& target) { paint(*text, target, title); });
 }
 
 }  // namespace karst

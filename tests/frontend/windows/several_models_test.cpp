@@ -6,6 +6,7 @@
 
 #include "frontend/core/model_names.h"
 #include "frontend/core/options_record.h"
+#include "frontend/windows/command_window.h"
 #include "frontend/windows/found_solutions_window.h"
 #include "frontend/windows/model_runs.h"
 #include "tests/frontend/windows/running_program.h"
@@ -246,13 +247,15 @@ TEST_F(SeveralModels, AModelKeepsItsSolutionWhenAnotherFails) {
 }
 
 TEST_F(SeveralModels, ACommandThatWaitsForALineIsNoWork) {
-  for (const char* command : {"MODEL:", "MAX 2 X", "DIVERT", "SET LINLEN", "DBUID"}) {
+  for (const char* command : {"MODEL:", "MAX 2 X", "DIVERT", "SET LINLEN", "DBUID", "CAT"}) {
     main().carryOut(CommandId::CommandWindow);
     waitForEngine();
     program.engine().typeCommand(command);
     ASSERT_TRUE(QTest::qWaitFor([&] { return program.engine().waitsForLine(); })) << command;
     atNextDialog([](QDialog& dialog) { press(dialog, "&Leave It"); });
     EXPECT_TRUE(carryOut(north, CommandId::Solve).contains("3.000000")) << command;
+    const QString line = main().findChild<CommandWindow*>()->lastLine();
+    EXPECT_EQ(line.trimmed(), ":") << command << ": the next one is typed behind another prompt";
   }
   program.engine().typeCommand("MODEL:");
   ASSERT_TRUE(QTest::qWaitFor([&] { return program.engine().waitsForLine(); }));
@@ -338,6 +341,24 @@ TEST_F(SeveralModels, AModelThatWaitsForTheEngineGetsItsTurn) {
     EXPECT_EQ(solutions->findChild<QListWidget*>()->count(), 2);
     solutions->hide();
   }
+}
+
+TEST_F(SeveralModels, SolutionsWaitUntilOneOfTheLastModelIsChosen) {
+  program.engine().ask([](EngineCalls& engine) {
+    OptionsRecord options(engine);
+    options.set(opt::KBESTS, {2, 0});
+    options.sendTo(engine);
+  });
+  for (TextWindow* const model : {north, south}) {
+    model->setText("MAX = 2*A + B;\nA + B <= 1;\n@BIN(A); @BIN(B);\n");
+    carryOut(model, CommandId::Solve);
+    waitForEngine();
+  }
+  auto* const solutions = main().findChild<FoundSolutionsWindow*>();
+  EXPECT_TRUE(solutions->windowTitle().contains("north"));
+  solutions->hide();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return solutions->isVisible(); }));
+  EXPECT_TRUE(solutions->windowTitle().contains("south"));
 }
 
 TEST_F(SeveralModels, OptionsAreSavedWhereTheNextStartFindsThem) {

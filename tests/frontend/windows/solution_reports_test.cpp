@@ -143,7 +143,7 @@ TEST_F(SolutionReportsTest, ANameThatTheModelDoesNotHaveIsTold) {
     waitForEngine();
     EXPECT_TRUE(told.ends_with("not recognized:\n    QUANTITY")) << told;
   }
-  EXPECT_EQ(main().windows().size(), before);
+  EXPECT_EQ(main().windows().size(), before + 2) << "the others are shown";
 }
 
 TEST_F(SolutionReportsTest, ChartsKnowTheirValuesLabelsAndLegends) {

@@ -115,6 +115,16 @@ double secondsToWork(int lines) {
   return double(std::clock() - start) / CLOCKS_PER_SEC;
 }
 
+TEST(TextEditor, ALetterThatReplacesAnotherIsOneStepBack) {
+  TextEditor editor;
+  editor.setPlainText("MIN");
+  editor.setOverwriteMode(true);
+  QTest::keyClicks(&editor, "X");
+  EXPECT_EQ(editor.toPlainText(), "XIN");
+  editor.undo();
+  EXPECT_EQ(editor.toPlainText(), "MIN");
+}
+
 TEST(TextEditor, LongTextsAreAsQuickAsShortOnes) {
   secondsToWork(10);  // loads fonts
   const double aShortOne = secondsToWork(100);
