@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "links/nimba/data_output.h"
+#include "links/nimba/forms/natural_units.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/duals.h"
@@ -16,6 +17,15 @@ int copyOut(const NBmodel* model, int ModelData::*count, const std::vector<doubl
   if (!model->solution.solved || (held.empty() && model->data.*count > 0)) return NB_ERR_NO_SOLUTION;
   std::copy(held.begin(), held.end(), output);
   return NB_OK;
+}
+
+bool computeDualsInNaturalUnits(NBmodel& model, Solution& solution) {
+  std::optional<NaturalUnits> form = naturalUnits(model);
+  if (!form) return computeDuals(model, solution);
+  form->presolve(solution);
+  const bool isComputed = computeDuals(form->model, form->model.solution);
+  if (isComputed) solution = form->restored();
+  return isComputed;
 }
 
 int nonlinearNonzeros(const NBmodel& model, bool withObjective) {
@@ -116,7 +126,7 @@ int NBgetDualsAt(NBmodel* model, const double* values, double* duals, double* re
   if (!model || !values || !duals || !reducedCosts) return NB_ERR_ARGUMENT;
   Solution point;
   point.primal.assign(values, values + model->data.columns);
-  if (!computeDuals(*model, point)) return NB_ERR_NO_SOLUTION;
+  if (!computeDualsInNaturalUnits(*model, point)) return NB_ERR_NO_SOLUTION;
   std::copy(point.dual.begin(), point.dual.end(), duals);
   std::copy(point.reducedCost.begin(), point.reducedCost.end(), reducedCosts);
   return NB_OK;
@@ -129,9 +139,9 @@ int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* 
   if (solution.reducedCost.empty() && model->data.columns > 0) {
     RunWatch watch(*model, 0);
     const Progress solved = model->progress;
-    const int code = !isNonlinear(*model)             ? computeFixedDuals(*model, watch, solution)
-                     : computeDuals(*model, solution) ? int{NB_OK}
-                                                      : int{NB_ERR_NO_SOLUTION};
+    const int code = !isNonlinear(*model) ? computeFixedDuals(*model, watch, solution)
+                     : computeDualsInNaturalUnits(*model, solution) ? int{NB_OK}
+                                                                    : int{NB_ERR_NO_SOLUTION};
     model->progress = solved;
     if (code != NB_OK) return code;
   }

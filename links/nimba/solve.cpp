@@ -10,6 +10,7 @@
 #include "links/nimba/external_solver.h"
 #include "links/nimba/forms/big_m_form.h"
 #include "links/nimba/forms/denominators.h"
+#include "links/nimba/forms/natural_units.h"
 #include "links/nimba/forms/substitution.h"
 #include "links/nimba/global/brief_global_search.h"
 #include "links/nimba/global/global_solver.h"
@@ -85,7 +86,6 @@ int guarded(NBmodel* model, int* status, Solver solver) {
     model->progress = {};
     result = solver();
     if (result == NB_OK) nameUndefinedRow(*model);
-    if (result == NB_OK && wantsDuals(*model)) computeDuals(*model, model->solution);
     agreeWithCalculations(*model, model->solution.primal);
   } catch (const std::bad_alloc&) {
     model->solution = {};
@@ -100,6 +100,17 @@ int guarded(NBmodel* model, int* status, Solver solver) {
   if (stopped && model->solution.status == NB_STATUS_UNKNOWN) model->solution.status = NB_STATUS_LOADED;
   if (status) *status = model->solution.status;
   return result;
+}
+
+// Every solve passes here.
+int solveInNaturalUnits(NBmodel& given, const std::function<int(NBmodel& model, bool isPlain)>& search) {
+  const auto solve = [&](NBmodel& model) {
+    const int result = solveAndVerify(model, [&](bool isPlain) { return search(model, isPlain); });
+    if (result == NB_OK && wantsDuals(model)) computeDuals(model, model.solution);
+    return result;
+  };
+  std::optional<NaturalUnits> form = naturalUnits(given);
+  return form ? form->solve(given, solve) : solve(given);
 }
 
 // Starts a new search, in which the solutions that NBgetNextBestMIPSol has excluded count again.
@@ -440,8 +451,9 @@ extern "C" {
 int NBoptimize(NBmodel* model, int method, int* status) {
   if (method < NB_METHOD_FREE || method > NB_METHOD_BARRIER) method = NB_METHOD_FREE;
   return guarded(model, status, [&] {
-    return solveAndVerify(
-        *model, [&](bool) { return Driver(*model, Goal::Continuous, !isLinearized(*model), method).run(); });
+    return solveInNaturalUnits(*model, [&](NBmodel& form, bool) {
+      return Driver(form, Goal::Continuous, !isLinearized(form), method).run();
+    });
   });
 }
 
@@ -452,8 +464,9 @@ int NBoptimizeQP(NBmodel* model, int* status) {
 }
 
 int NBsolveMIP(NBmodel* model, int* status) {
-  return searchAnew(model, status,
-                    [&] { return solveAndVerify(*model, [&](bool) { return searchIntegers(*model); }); });
+  return searchAnew(model, status, [&] {
+    return solveInNaturalUnits(*model, [](NBmodel& form, bool) { return searchIntegers(form); });
+  });
 }
 
 int NBsolveGOP(NBmodel* model, int* status) {
@@ -461,7 +474,8 @@ int NBsolveGOP(NBmodel* model, int* status) {
   const NBmipCallback mipCallback = std::exchange(model->mipCallback, model->globalCallback);
   void* const mipCallbackData = std::exchange(model->mipCallbackData, model->globalCallbackData);
   const int result = searchAnew(model, status, [&] {
-    return solveAndVerify(*model, [&](bool isPlain) { return Driver(*model, Goal::Global, isPlain).run(); });
+    return solveInNaturalUnits(
+        *model, [](NBmodel& form, bool isPlain) { return Driver(form, Goal::Global, isPlain).run(); });
   });
   model->mipCallback = mipCallback;
   model->mipCallbackData = mipCallbackData;
@@ -470,7 +484,7 @@ int NBsolveGOP(NBmodel* model, int* status) {
 
 int NBsolveMipBnp(NBmodel* model, int blocks, const char*, int* status) {
   return searchAnew(model, status, [&] {
-    return solveAndVerify(*model, [&](bool) { return searchBlocks(*model, blocks); });
+    return solveInNaturalUnits(*model, [&](NBmodel& form, bool) { return searchBlocks(form, blocks); });
   });
 }
 
@@ -484,7 +498,7 @@ int NBgetNextBestMIPSol(NBmodel* model, int* status) {
       if (const std::optional<int> result = takeNextBest(*model)) return *result;
       model->order = nullptr;
     }
-    return solveAndVerify(*model, [&](bool) { return searchIntegers(*model); });
+    return solveInNaturalUnits(*model, [](NBmodel& form, bool) { return searchIntegers(form); });
   });
 }
 

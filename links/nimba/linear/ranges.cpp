@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/forms/natural_units.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/rows/evaluation.h"
 
@@ -344,13 +345,28 @@ int NBgetNLPRanges(NBmodel* model, int* status, double* rowDecrease, double* row
   if (!model) return NB_ERR_ARGUMENT;
   if (boundDecrease || boundIncrease) return NB_ERR_NOT_BUILT;
   if (!hasOptimum(*model)) return NB_ERR_NO_SOLUTION;
-  ProblemEvaluation evaluation(*model, model->data);
-  const std::optional<ModelData> tangent = tangentProblem(model->data, evaluation, model->solution);
+  // Columns and rows count as binding by their natural sizes.
+  std::optional<NaturalUnits> form = naturalUnits(*model);
+  if (form) form->presolve(model->solution);
+  NBmodel& scaled = form ? form->model : *model;
+  ProblemEvaluation evaluation(scaled, scaled.data);
+  const std::optional<ModelData> tangent = tangentProblem(scaled.data, evaluation, scaled.solution);
   if (!tangent) return NB_ERR_NUMERIC;
   int code = NB_OK;
-  if (rowDecrease && rowIncrease) code = rowRanges(*model, *tangent, rowDecrease, rowIncrease);
-  if (code == NB_OK && costDecrease && costIncrease)
-    code = OptimalBasis(*model, *tangent, {}).costs(costDecrease, costIncrease);
+  const auto restore = [&](double* decrease, double* increase, int count, auto unitOf) {
+    for (int i = 0; form && code == NB_OK && i < count; ++i)
+      for (double* const range : {&decrease[i], &increase[i]})
+        if (!isInfinite(*range)) *range *= unitOf(i);
+  };
+  if (rowDecrease && rowIncrease) {
+    code = rowRanges(scaled, *tangent, rowDecrease, rowIncrease);
+    restore(rowDecrease, rowIncrease, scaled.data.rows, [&](int i) { return form->units.rows[i]; });
+  }
+  if (code == NB_OK && costDecrease && costIncrease) {
+    code = OptimalBasis(scaled, *tangent, {}).costs(costDecrease, costIncrease);
+    restore(costDecrease, costIncrease, scaled.data.columns,
+            [&](int j) { return form->units.objective / form->units.columns[j]; });
+  }
   if (status) *status = code;
   return code;
 }
