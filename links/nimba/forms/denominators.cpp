@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <map>
+#include <ranges>
 
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/relations/bound_propagation.h"
@@ -36,7 +37,13 @@ bool mayCrossPole(const NBmodel& model) {
   });
 }
 
-// One row's code, step by step, and those of its values that may become columns.
+// A value that may become a column: what a row's code says up to the step `last`.
+struct Argument {
+  int last;
+  int value;  // equal ones share one number
+};
+
+// One row's code, step by step.
 class RowSteps {
  public:
   RowSteps(const ModelData& data, const CodeSpan& place)
@@ -50,15 +57,17 @@ class RowSteps {
       steps_.push_back(step);
     }
     for (int i = 0; i < static_cast<int>(steps_.size()); ++i) findArguments(i);
+    std::ranges::sort(arguments, {}, &Argument::last);
+    const auto twice = std::ranges::unique(arguments, {}, &Argument::last);
+    arguments.erase(twice.begin(), twice.end());
   }
 
-  // The last steps of the values, each behind those within it.
-  const std::vector<int>& arguments() const { return arguments_; }
+  std::vector<Argument> arguments;  // each behind those within it
 
   // The words of a value, with its numbers in place.
-  std::vector<std::uint64_t> key(int last) const {
+  std::vector<std::uint64_t> key(const Argument& argument) const {
     std::vector<std::uint64_t> key;
-    for (int i = steps_[last].first; i <= last; ++i) {
+    for (int i = steps_[argument.last].first; i <= argument.last; ++i) {
       const RowStep& step = steps_[i].row;
       key.push_back(step.code);
       for (const int operand : step.operands)
@@ -68,27 +77,16 @@ class RowSteps {
     return key;
   }
 
-  // Copies the row, or else the value that ends with a step, with columns in place of the values within it.
-  // `columnOf` gives -1 for those that stay.
-  template <class ColumnOf>
-  void write(CodeWriter& writer, ColumnOf columnOf, int last = -1) const {
-    const int end = last < 0 ? static_cast<int>(words_.size()) : steps_[last].end;
-    int at = last < 0 ? 0 : steps_[steps_[last].first].start;
-    std::vector<std::pair<int, int>> taken;  // where a value begins, and its last step
-    for (const int argument : arguments_)
-      if (const int start = steps_[steps_[argument].first].start;
-          argument != last && start >= at && steps_[argument].end <= end && columnOf(argument) >= 0)
-        taken.emplace_back(start, argument);
-    std::ranges::sort(taken, [](const auto& a, const auto& b) {
-      return a.first != b.first ? a.first < b.first : a.second > b.second;
-    });
-    for (const auto& [start, argument] : taken) {
-      if (start < at) continue;  // within another one
-      writer.copy(words_.subspan(at, start - at));
-      writer.push({ScalarCode::PUSHVAR, columnOf(argument)});
-      at = steps_[argument].end;
-    }
-    writer.copy(words_.subspan(at, end - at));
+  // Copies the row, with columns in place of the values that have one.
+  void write(CodeWriter& writer, const std::vector<int>& columns) const {
+    write(writer, columns, arguments, 0, static_cast<int>(words_.size()));
+  }
+  // The same with one of its values.
+  void write(CodeWriter& writer, const std::vector<int>& columns, const Argument& whole) const {
+    const Step& last = steps_[whole.last];
+    const auto begin = std::ranges::lower_bound(arguments, last.first, {}, &Argument::last),
+               end = std::ranges::lower_bound(arguments, whole.last, {}, &Argument::last);
+    write(writer, columns, {begin, end}, steps_[last.first].start, last.end);
   }
 
  private:
@@ -98,15 +96,30 @@ class RowSteps {
     RowStep row;
   };
 
-  bool isEvenPower(const Step& step, int exponent) const {
-    return step.row.code == ScalarCode::SQR ||
-           (step.row.code == ScalarCode::POWER && isWholePower(exponent) && isEven(numberOf(exponent)));
+  void write(CodeWriter& writer, const std::vector<int>& columns, std::span<const Argument> within, int start,
+             int end) const {
+    // From the end, so that the outermost ones come first.
+    std::vector<Argument> taken;
+    int next = static_cast<int>(steps_.size());
+    for (const Argument& argument : std::views::reverse(within)) {
+      if (argument.last >= next || columns[argument.value] < 0) continue;
+      taken.push_back(argument);
+      next = steps_[argument.last].first;
+    }
+    for (const Argument& argument : std::views::reverse(taken)) {
+      const Step& last = steps_[argument.last];
+      writer.copy(words_.subspan(start, steps_[last.first].start - start));
+      writer.push({ScalarCode::PUSHVAR, columns[argument.value]});
+      start = last.end;
+    }
+    writer.copy(words_.subspan(start, end - start));
   }
-  bool isWholePower(int exponent) const {
-    return steps_[exponent].row.code == ScalarCode::PUSHNUM && numberOf(exponent) >= 0 &&
-           isWhole(numberOf(exponent));
-  }
+
+  bool isNumber(int step) const { return steps_[step].row.code == ScalarCode::PUSHNUM; }
   double numberOf(int step) const { return code_.numbers[steps_[step].row.operands[0]]; }
+  bool isPolynomial(int exponent) const {
+    return isNumber(exponent) && numberOf(exponent) >= 0 && isWhole(numberOf(exponent));
+  }
 
   void findArguments(int at) {
     const int last = at - 1;
@@ -114,7 +127,7 @@ class RowSteps {
       case ScalarCode::DIVIDE:
         return takeFactors(last);
       case ScalarCode::POWER:
-        if (!isWholePower(last)) take(steps_[last].first - 1);
+        if (!isPolynomial(last)) take(steps_[last].first - 1);
         return;
       case ScalarCode::LN:
       case ScalarCode::LOG10:
@@ -126,14 +139,12 @@ class RowSteps {
   }
   void take(int step) {
     const RowStep& row = steps_[step].row;
-    if (row.code == ScalarCode::PUSHNUM) return;
-    if (row.code == ScalarCode::PUSHVAR &&
-        !hasBothSigns({data_.lower[row.operands[0]], data_.upper[row.operands[0]]}))
-      return;
-    const auto place = std::ranges::lower_bound(arguments_, step);
-    if (place == arguments_.end() || *place != step) arguments_.insert(place, step);
+    const bool isColumn = row.code == ScalarCode::PUSHVAR;
+    if (!isNumber(step) &&
+        !(isColumn && !hasBothSigns({data_.lower[row.operands[0]], data_.upper[row.operands[0]]})))
+      arguments.push_back({step, -1});
   }
-  // A product is 0 where one of its factors is.
+  // A product is 0 where one of its factors is; what is squared has one sign.
   void takeFactors(int step) {
     std::vector<int> open{step};
     while (!open.empty()) {
@@ -144,7 +155,8 @@ class RowSteps {
         open.insert(open.end(), {steps_[last].first - 1, last});
       else if (code == ScalarCode::NEGATE)
         open.push_back(last);
-      else if (!isEvenPower(steps_[factor], last))
+      else if (code != ScalarCode::SQR &&
+               !(code == ScalarCode::POWER && isPolynomial(last) && isEven(numberOf(last))))
         take(factor);
     }
   }
@@ -153,39 +165,42 @@ class RowSteps {
   const Instructions& code_;
   const std::span<const int> words_;
   std::vector<Step> steps_;
-  std::vector<int> arguments_;
 };
 
 class DenominatorWriter {
  public:
   explicit DenominatorWriter(const NBmodel& model) : model_(model) {
     const Instructions& code = model.data.code;
+    std::map<std::vector<std::uint64_t>, int> known;
     for (int row = -1; row < model.data.rows; ++row) {
-      rows_.emplace_back(model.data, row < 0 ? code.objective : code.rows[row]);
-      for (const int argument : rows_.back().arguments())
-        if (values_.try_emplace(rows_.back().key(argument), static_cast<int>(places_.size())).second)
-          places_.push_back({row, argument});
+      RowSteps& steps = rows_.emplace_back(model.data, row < 0 ? code.objective : code.rows[row]);
+      for (Argument& argument : steps.arguments) {
+        const auto [place, isNew] = known.try_emplace(steps.key(argument), static_cast<int>(values_.size()));
+        argument.value = place->second;
+        if (isNew) values_.push_back({row, argument});
+      }
     }
-    signs_.assign(places_.size(), 1);
+    signs_.assign(values_.size(), 1);
   }
 
   std::optional<DenominatorForm> write() {
-    if (places_.empty()) return {};
+    if (values_.empty()) return {};
     {
       // First all of them are columns without limits.
       std::optional<DenominatorForm> trial = written(false);
       if (!trial) return {};
       findSigns(trial->model);
     }
-    if (std::ranges::count(signs_, 0) == static_cast<long>(signs_.size())) return {};
+    if (std::ranges::count(signs_, 0) == std::ssize(signs_)) return {};
     std::optional<DenominatorForm> form = written(true);
     if (form && isConvex(model_) && !isConvex(form->model)) return {};
     return form;
   }
 
  private:
-  struct Place {
-    int row, argument;
+  struct Value {
+    int row;  // where it stands first
+    Argument argument;
   };
 
   void findSigns(const NBmodel& trial) {
@@ -212,29 +227,24 @@ class DenominatorWriter {
     std::vector<int> columns;
     for (const int sign : signs_) columns.push_back(sign == 0 ? -1 : data.columns++);
     CodeWriter writer(data.code);
-    const auto rowAt = [&](int row) -> const RowSteps& { return rows_[row + 1]; };
-    const auto columnsIn = [&](int row) {
-      return [&, row](int argument) { return columns[values_.at(rowAt(row).key(argument))]; };
-    };
-    for (int row = -1; row < model_.data.rows; ++row) {
-      rowAt(row).write(writer, columnsIn(row));
+    for (size_t i = 0; i < rows_.size(); ++i) {
+      rows_[i].write(writer, columns);
       const CodeSpan code = writer.cut();
-      if (row < 0)
+      if (i == 0)
         data.code.objective = code;
       else
         data.code.rows.push_back(code);
     }
-    for (size_t i = 0; i < places_.size(); ++i) {
+    for (size_t i = 0; i < values_.size(); ++i) {
       if (columns[i] < 0) continue;
-      const auto [row, argument] = places_[i];
-      rowAt(row).write(writer, columnsIn(row), argument);
+      rows_[values_[i].row + 1].write(writer, columns, values_[i].argument);
       writer.push({ScalarCode::PUSHVAR, columns[i], ScalarCode::MINUS});
       data.code.rows.push_back(writer.cut());
       data.rowType.push_back('E');
       data.columnType.push_back('C');
       data.lower.push_back(hasLimits && signs_[i] > 0 ? 0 : -NB_INFINITY);
       data.upper.push_back(hasLimits && signs_[i] < 0 ? 0 : NB_INFINITY);
-      form.owners.push_back(row);
+      form.owners.push_back(values_[i].row);
       ++data.rows;
     }
     dropText(data);
@@ -244,9 +254,8 @@ class DenominatorWriter {
 
   const NBmodel& model_;
   std::vector<RowSteps> rows_;  // the objective first
-  std::map<std::vector<std::uint64_t>, int> values_;
-  std::vector<Place> places_;  // by value: where it stands first
-  std::vector<int> signs_;     // by value; 0 = it stays as it is written
+  std::vector<Value> values_;
+  std::vector<int> signs_;  // by value; 0 = it stays as it is written
 };
 
 }  // namespace
