@@ -10,6 +10,7 @@
 #include "links/nimba/external_solver.h"
 #include "links/nimba/forms/big_m_form.h"
 #include "links/nimba/forms/denominators.h"
+#include "links/nimba/forms/limited_form.h"
 #include "links/nimba/forms/natural_units.h"
 #include "links/nimba/forms/substitution.h"
 #include "links/nimba/global/brief_global_search.h"
@@ -212,6 +213,15 @@ class Driver {
   }
 
  private:
+  // A part of another driver's run.
+  Driver(NBmodel& given, Driver& whole, double workAllowed)
+      : given_(given),
+        goal_(whole.goal_),
+        isPlain_(false),
+        method_(whole.method_),
+        isDiscrete_(whole.isDiscrete_),
+        whole_(given, whole.whole_, workAllowed) {}
+
   int run(NBmodel& model) {
     if (const std::optional<int> result = solveNorms(model)) return *result;
     if (const std::optional<int> result = solveCones(model)) return *result;
@@ -221,7 +231,9 @@ class Driver {
       if (isPlain_) return solve(model);
       kept_ = {};
       const int result = tryForms(model);
-      if (isBetter(model.data, kept_, model.solution, 1e-6)) model.solution = std::move(kept_);
+      // A proof holds within the gap at which searches end.
+      const double gap = model.solution.status == NB_STATUS_OPTIMAL ? 1e-4 : 1e-6;
+      if (isBetter(model.data, kept_, model.solution, gap)) model.solution = std::move(kept_);
       return result;
     };
     if (std::optional<SubstitutedForm> form = substitutedForm(model))
@@ -264,6 +276,7 @@ class Driver {
   // The big-M form, else the epigraph form, else the model as it is.
   int tryForms(NBmodel& model) {
     const auto solve = [&](NBmodel& form) { return this->solve(form); };
+    bool hasForm = false;
     for (const bool relax : {true, false}) {
       bool isRelaxed = false;
       // At a discontinuity the big-M form first allows the values of both sides; if the solution doesn't
@@ -271,6 +284,7 @@ class Driver {
       for (const double gap : {0.0, realParameter(model, Parameter::LinearizationDelta)}) {
         std::optional<BigMForm> form = bigMForm(model, gap, relax);
         if (!form) break;
+        hasForm = true;
         isRelaxed |= !form->relaxed.empty();
         const std::optional<int> result = !form->hasBinaries && !form->hasProducts
                                               ? solveThrough(*form, model, solve)
@@ -281,10 +295,36 @@ class Driver {
       }
       if (!isRelaxed) break;
     }
+    if (!hasForm)
+      if (const std::optional<int> result = solveWithinLimits(model)) return *result;
     for (const bool relax : {true, false})
       if (std::optional<BigMForm> form = epigraphForm(model, relax))
         if (const std::optional<int> result = solveThrough(*form, model, solve)) return *result;
     return solve(model);
+  }
+
+  // Where columns lack limits that a form needs, a first solution is found within trial limits: better ones
+  // lie within those that follow from its objective. If these don't suffice, it stays in `kept_`.
+  std::optional<int> solveWithinLimits(NBmodel& model) {
+    constexpr double briefly = 5;  // seconds
+    const auto solveFor = [&](double work) {
+      return [this, work](NBmodel& limited) { return Driver(limited, *this, work).run(limited); };
+    };
+    std::optional<LimitedForm> form = limitedForm(model);
+    if (!form) {
+      for (const double size : {1.0, 1000.0}) {
+        std::optional<LimitedForm> trial = trialForm(model, size);
+        if (!trial) return {};
+        if (solveThrough(*trial, model, solveFor(briefly)) || whole_.shallStop()) break;
+      }
+      if (model.solution.primal.empty()) return {};
+      kept_ = std::move(model.solution);
+      kept_.status = NB_STATUS_FEASIBLE;
+      form = limitedForm(model, kept_.objective);
+      if (!form) return {};
+      form->model.data.start = kept_.primal;
+    }
+    return solveThrough(*form, model, solveFor(NB_INFINITY));
   }
 
   std::optional<int> decide(BigMForm& form, NBmodel& model) {

@@ -67,10 +67,19 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MAX = 5*X - @IF(X #GT# 0, 65, 0); @SEMIC(40, X, 100);", "435.000"},
       // what a row wants of a step limits the column
       {"MIN = X + Y; FEE = @IF(X #GE# 10, 5, 1); FEE >= 3; X*Y >= 30; X <= 50; Y <= 50;", "13.000"},
-      // nothing limits what is made ahead but its costs
+      // nothing limits what is bought but its costs
       {"MIN = @SUM(T(I) | I #LE# 7: (3 - 0.1*I)*ORDER(I) + 0.1*ORDER(I)^2 + 10*@IF(ORDER(I) #GT# 0, 1, 0)); "
        "@FOR(T(I) | I #LE# 7: @SUM(T(J) | J #LE# I: ORDER(J)) >= 4*I);",
        "131.533"},
+      {"MIN = 3*X + 2*Y + @IF(X #GT# 0, 50, 0) + @IF(Y #GT# 0, 90, 0); 0.001*X + 0.001*Y >= 5;", "10090.000"},
+      {"MIN = 3*X; D = @IF(X #GT# 100, 20, 5); D = 20;", "300.000"},
+      // jobs on one machine, and places of which the nearer one counts
+      {"MIN = @SMAX(0, X - 1) + @SMAX(0, Y - 1) + @SMAX(0, Z - 7); ((X + 4 #LE# Y) #OR# (Y + 3 #LE# X)) = 1; "
+       "((X + 4 #LE# Z) #OR# (Z + 5 #LE# X)) = 1; ((Y + 3 #LE# Z) #OR# (Z + 5 #LE# Y)) = 1;",
+       "2.000"},
+      {"MIN = @SMIN(@ABS(1 - X), @ABS(1 - Y)) + @SMIN(@ABS(3 - X), @ABS(3 - Y)) + "
+       "@SMIN(@ABS(12 - X), @ABS(12 - Y));",
+       "2.000"},
       // 1.1*3 is 3.3 on paper
       {"MIN = 3*L + X + @IF(1.1*X #GT# 3.3, 9, 0); L + X = 4;", "6.000"},
       {"MIN = 3*L + X + @IF(1.1*X - 3.3 #GT# 0, 9, 0); L + X = 4;", "6.000"},
@@ -102,6 +111,16 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
   for (const auto& c : cases)
     for (const char* setting : {"", "@SET('GLOBAL', 1);", "@SET('ITRLIM', 1000000);"})
       EXPECT_EQ(goalOf(c.rows, setting), c.objective) << c.rows << setting;
+}
+
+// Limits follow from the costs of a first plan, which is found within trial limits.
+TEST(SolvedAnswers, NeedNoLimits) {
+  EXPECT_EQ(goalOf("MIN = @SUM(T(I) | I #LE# 12: (3 - 0.1*I)*ORDER(I) + 0.1*ORDER(I)^2 + "
+                   "10*@IF(ORDER(I) #GT# 0, 1, 0)); "
+                   "@FOR(T(I) | I #LE# 12: @SUM(T(J) | J #LE# I: ORDER(J)) >= 4*I);",
+                   ""),
+            "213.483");
+  EXPECT_EQ(goalOf("MIN = C; @PBINOCDF(50, 0.02, C) >= 0.95; @GIN(C);", ""), "3.000");
 }
 
 TEST(SolvedAnswers, AgreeWithCalculationsAtAStep) {

@@ -646,6 +646,10 @@ std::optional<BigMForm> writtenForm(const NBmodel& model, Style style, bool rela
 
 }  // namespace
 
+bool hasPiecewiseLinearTerms(const NBmodel& model) {
+  return functionsOf(model).piecewiseLinear;
+}
+
 std::optional<BigMForm> bigMForm(const NBmodel& model, double gap, bool relax) {
   const Functions functions = functionsOf(model);
   if (model.nonlinear ? !functions.piecewiseLinear && (functions.roots || functions.others)

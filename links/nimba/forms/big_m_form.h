@@ -20,6 +20,9 @@ struct BigMForm : Form {
   bool postsolve(NBmodel& given) override;
 };
 
+// Whether functions have kinks or jumps that a big-M form may replace.
+bool hasPiecewiseLinearTerms(const NBmodel& model);
+
 // Nothing where columns would need limits that they don't have. Without a gap,
 // both sides of a jump hold at its place. With `relax`, a column that an equation defines may lie beyond its
 // value where nothing gains by that.

@@ -6,7 +6,7 @@
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/rows/comparisons.h"
+#include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
 namespace {
@@ -40,10 +40,8 @@ bool searchGloballyBriefly(NBmodel& model, double seconds, RunWatch& watch, Solu
   RunWatch brief(model, watch, seconds);
   Solution found;
   constexpr int hurried = 1;
-  // Where functions jump, a local optimum tells little: the local search stays on its side of each jump.
   const bool isSettled = intParameter(model, Parameter::GlobalLook) == hurried && !known.primal.empty() &&
-                         known.status == NB_STATUS_LOCAL_OPTIMAL &&
-                         std::ranges::none_of(rowFunctions(model), mayJump);
+                         known.status == NB_STATUS_LOCAL_OPTIMAL;
   const double patience =
       isSettled ? std::clamp(2 * watch.workUsed(), LEAST_PATIENCE, MOST_PATIENCE) : NB_INFINITY;
   const int result = solveGlobally(model, brief, found, patience);

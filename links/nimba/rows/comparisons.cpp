@@ -47,6 +47,9 @@ double settledRemainder(int code, double value, double divisor, double size) {
   return compare(ScalarCode::EQUAL, value - least, divisor, size) ? least : value;
 }
 
+namespace {
+
+// Whether its value may jump: it compares numbers, takes remainders or rounds.
 bool mayJump(const RowFunction& function) {
   return std::ranges::any_of(function.nodes, [](const ExpressionNode& node) {
     if (node.kind != ExpressionNode::Function) return false;
@@ -57,6 +60,8 @@ bool mayJump(const RowFunction& function) {
            std::ranges::find(roundings, code) != std::end(roundings);
   });
 }
+
+}  // namespace
 
 void agreeWithCalculations(NBmodel& model, std::vector<double>& point) {
   if (!model.nonlinear || point.empty()) return;

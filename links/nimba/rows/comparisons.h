@@ -17,9 +17,6 @@ double compare(int code, double left, double right, double size);
 bool isRemainder(int code);
 double settledRemainder(int code, double value, double divisor, double size);
 
-// Whether its value may jump: it compares numbers, takes remainders or rounds.
-bool mayJump(const RowFunction& function);
-
 // Calculations compare exactly. Moves columns by a last digit where a formula in them would give another
 // value than the same one in a row.
 void agreeWithCalculations(NBmodel& model, std::vector<double>& point);
