@@ -141,11 +141,30 @@ class BigMWriter {
   bool findLimits() {
     constexpr int passes = 1000;  // a limit may follow from period to period
     declared_ = box_ = relations_.box;
+    takeLimitsOfSums();
     if (!BoundPropagator(relations_).tighten(box_, UNLIMITED, passes)) return false;
     for (Interval& values : box_) values = {settled(values.low), settled(values.high)};
     Relations alone = relations_;
     alone.rows.clear();
     return BoundPropagator(alone).tighten(declared_, UNLIMITED, 1);
+  }
+
+  // A sum that a row limits can't reach what its columns could together.
+  void takeLimitsOfSums() {
+    std::map<Sum, Interval> limits;
+    for (const Relation& relation : relations_.relations)
+      if (relation.kind == Relation::Sum && relation.terms.size() > 1) limits[withoutFactor(relation.terms)];
+    if (limits.empty()) return;
+    for (const BoundedRow& row : relations_.rows)
+      if (row.terms.size() > 1)
+        if (const auto sum = limits.find(withoutFactor(row.terms)); sum != limits.end())
+          sum->second = common(sum->second, (1 / row.terms[0].coefficient) * Interval{row.low, row.high});
+    for (const Relation& relation : relations_.relations) {
+      if (relation.kind != Relation::Sum || relation.terms.size() < 2) continue;
+      const Interval values = relation.terms[0].coefficient * limits[withoutFactor(relation.terms)];
+      Interval& own = box_[relation.result];
+      own = common(own, {values.low + relation.constant, values.high + relation.constant});
+    }
   }
 
   void findFunctions() {
@@ -226,14 +245,20 @@ class BigMWriter {
       return result;
     }
     // Sums that only differ by a factor are the same value.
-    const double first = relation.terms[0].coefficient;
-    std::vector<std::pair<int, double>> key;
-    for (const LinearTerm& term : relation.terms)
-      key.emplace_back(term.column, shortened(term.coefficient / first));
-    const auto [place, isNew] = knownBases_.try_emplace(key, static_cast<int>(bases_.size()));
+    const auto [place, isNew] =
+        knownBases_.try_emplace(withoutFactor(relation.terms), static_cast<int>(bases_.size()));
     if (isNew) bases_.push_back(relation.terms);
-    const double slope = first / bases_[place->second][0].coefficient;
+    const double slope = relation.terms[0].coefficient / bases_[place->second][0].coefficient;
     return {relations_.variables() + place->second, {slope, relation.constant}};
+  }
+
+  // Equal for sums that only differ by a factor.
+  using Sum = std::vector<std::pair<int, double>>;
+  static Sum withoutFactor(const std::vector<LinearTerm>& terms) {
+    Sum sum;
+    for (const LinearTerm& term : terms)
+      sum.emplace_back(term.column, shortened(term.coefficient / terms[0].coefficient));
+    return sum;
   }
 
   Interval limitsOfBase(int base) const {
@@ -567,7 +592,7 @@ class BigMWriter {
   Box declared_, box_;
   std::vector<Function> functions_;             // by variable
   std::vector<std::vector<LinearTerm>> bases_;  // sums that are the one value of some functions
-  std::map<std::vector<std::pair<int, double>>, int> knownBases_;
+  std::map<Sum, int> knownBases_;
   Box baseLimits_;
   std::vector<int> place_;                  // by variable: its relation, or -1
   std::vector<LinearTerm> defined_;         // by row: the column that it defines, or -1
