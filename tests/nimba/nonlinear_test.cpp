@@ -772,6 +772,52 @@ TEST(Nonlinear, IntegersAgreeWithEnumeration) {
 }
 
 // Waves with a hundred local optima: a single start ends in the nearest.
+// All columns start at the same value: there rows on distances have no slopes, or infinite ones.
+TEST(Nonlinear, PlacesThatStartTogetherMoveApart) {
+  constexpr int globalLook = 6420;
+  const Env env;
+  ASSERT_EQ(NBsetEnvIntParameter(env.env, globalLook, 1), 0);
+  constexpr int count = 10;
+  for (const bool hasRoots : {false, true}) {
+    Model model(env);
+    const Expr distance = model.column();
+    std::vector<Expr> x, y;
+    for (int i = 0; i < count; ++i) {
+      x.push_back(model.column(0, 1));
+      y.push_back(model.column(0, 1));
+      for (int j = 0; j < i; ++j) {
+        const Expr square = pow(x[i] - x[j], 2) + pow(y[i] - y[j], 2);
+        model.row(hasRoots ? sqrt(square) : square, 'G', hasRoots ? distance : pow(distance, 2));
+      }
+    }
+    model.maximise(distance);
+    EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), 0.4212795, 1e-6);
+  }
+}
+
+// The slopes are huge at the start, and the solver's tolerance is relative to them.
+TEST(Nonlinear, FlatTopsAreReached) {
+  const Env env;
+  Model model(env);
+  const Expr a = model.column(-INF), b = model.column(-INF);
+  Expr sum = 0.0;
+  for (const auto& [x, count] : {std::pair{6.0, 6},
+                                 {8.66667, 4},
+                                 {11.3333, 6},
+                                 {14.0, 9},
+                                 {16.6667, 7},
+                                 {19.3333, 7},
+                                 {22.0, 15},
+                                 {24.6667, 15},
+                                 {27.3333, 29},
+                                 {30.0, 36}})
+    sum = sum + count * (a + b * x) - exp(a + b * x);
+  model.maximise(sum / 1000);
+  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), 0.24437831, 1e-7);
+}
+
 TEST(Nonlinear, TheBestOfManyStartsWins) {
   constexpr int starts = 2521, hurdle = 2553, useHurdle = 2554, threadCount = 1048;
   constexpr double lowest = -2 * 17.3076;

@@ -90,14 +90,16 @@ bool isProvedInfeasible(NBmodel& model, const ModelData& data, ProblemEvaluation
          found.status == NB_STATUS_INFEASIBLE;
 }
 
-// Whether duals and reduced costs show that the objective can still improve, if only at huge values and by
-// little: then the point is no optimum, and the problem may have none.
-bool canImprove(const ModelData& data, ProblemEvaluation& evaluation, const Solution& solution) {
-  constexpr double far = 1e3, leastGain = 1e-5;
+// Whether duals and reduced costs show that the objective can still improve: then the point is no optimum,
+// and the problem may have none. Nothing where the point has no slopes.
+std::optional<bool> canImprove(const ModelData& data, ProblemEvaluation& evaluation,
+                               const Solution& solution) {
+  constexpr double leastGain = 1e-5;
   std::vector<double> reducedCosts(data.columns), jacobian(evaluation.jacobianPlaces().size());
   if (!evaluation.objectiveGradient(solution.primal.data(), reducedCosts.data()) ||
-      !evaluation.jacobian(solution.primal.data(), jacobian.data()))
-    return false;
+      !evaluation.jacobian(solution.primal.data(), jacobian.data()) ||
+      evaluation.hasInfiniteSlope(solution.primal.data()))
+    return {};
   for (size_t k = 0; k < jacobian.size(); ++k) {
     const Position& place = evaluation.jacobianPlaces()[k];
     reducedCosts[place.column] -= data.sense * solution.dual[place.row] * jacobian[k];
@@ -106,10 +108,7 @@ bool canImprove(const ModelData& data, ProblemEvaluation& evaluation, const Solu
   for (int j = 0; j < data.columns; ++j) {
     const double value = solution.primal[j], bound = reducedCosts[j] < 0 ? data.upper[j] : data.lower[j];
     const bool isOpen = isInfinite(bound) || (std::abs(bound) > HUGE_BOUND && std::abs(value) <= HUGE_VALUE);
-    if (!isOpen)
-      gain += std::max(reducedCosts[j] * (value - bound), 0.0);
-    else if (std::abs(value) >= far && reducedCosts[j] * value < 0)
-      gain += std::abs(reducedCosts[j] * value);
+    gain += std::abs(reducedCosts[j]) * (isOpen ? std::max(1.0, std::abs(value)) : std::abs(value - bound));
   }
   for (int i = 0; i < data.rows; ++i)
     if (data.rowType[i] != 'E') gain += std::abs(solution.dual[i] * solution.slack[i]);
@@ -167,6 +166,7 @@ class LocalSearch {
     objectiveBound_ = objectiveLimit(model_, tightened_);
     if (convex_) starts = 1;
     tryStarts(starts);
+    if (effort_ == Effort::Full) leaveNonoptimalPoint(starts);
     if (effort_ == Effort::Full && intParameter(model_, Parameter::GlobalLook) != 0) searchBelowSamples();
     if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isInfinite(objectiveBound_) &&
         (improvesAtPole(model_, tightened_, best_) ||
@@ -178,7 +178,8 @@ class LocalSearch {
         (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL)) {
       goOnWhereItEnded();
       solveWithActiveSet(model_, problem_, evaluation_, watch_, best_);
-      if (best_.status == NB_STATUS_OPTIMAL && !attainsBound() && canImprove(problem_, evaluation_, best_))
+      if (best_.status == NB_STATUS_OPTIMAL && !attainsBound() &&
+          canImprove(problem_, evaluation_, best_).value_or(false))
         best_.status = NB_STATUS_LOCAL_OPTIMAL;
       reoptimizeLinearColumns(model_, problem_, evaluation_, watch_, best_);
     }
@@ -211,12 +212,27 @@ class LocalSearch {
     }
   }
 
+  // Columns that all start at the same value, as places on a map do, may keep the solver at a point where
+  // rows have no slopes, or where it gives up. Then one further start is hardly ever the best.
+  void leaveNonoptimalPoint(int starts) {
+    constexpr int further = 8;
+    constexpr double longest = 1;  // seconds
+    if (!hasPoint(best_.status) || best_.status == NB_STATUS_UNBOUNDED || best_.status == NB_STATUS_OPTIMAL ||
+        (best_.status == NB_STATUS_LOCAL_OPTIMAL && !canImprove(problem_, evaluation_, best_).value_or(true)))
+      return;
+    const double end = watch_.workUsed() + longest;
+    for (int attempt = starts; attempt < starts + further; ++attempt)
+      if (shallStop() || watch_.workUsed() > end ||
+          !keep(solutionFrom(multistartPoint(tightened_, attempt - 1), attempt), attempt, starts))
+        return;
+  }
+
   // The solver's tolerance is for slopes near 1. In large units they are far smaller, and it ends too early.
   void goOnWhereItEnded() {
     constexpr int mostRounds = 5;
     constexpr double stricter = 1e-3;
     for (int round = 0; round < mostRounds && !attainsBound() && !shallStop(); ++round) {
-      if (!canImprove(problem_, evaluation_, best_)) return;
+      if (!canImprove(problem_, evaluation_, best_).value_or(false)) return;
       tolerance_ *= stricter;
       Solution next = searchFrom(problem_, best_.primal);
       next.bestStart = best_.bestStart;

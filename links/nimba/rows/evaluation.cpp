@@ -189,6 +189,13 @@ bool ProblemEvaluation::jacobian(const double* x, double* values) {
   return true;
 }
 
+bool ProblemEvaluation::hasInfiniteSlope(const double* x) {
+  double value;
+  return std::ranges::any_of(functions_, [&](const FunctionPlaces& places) {
+    return evaluator_.gradient(*places.function, x, value, slopes_) && evaluator_.wasUpright();
+  });
+}
+
 bool ProblemEvaluation::hessian(const double* x, double weight, const double* multipliers, double* values) {
   std::fill(values, values + hessianPlaces_.size(), 0.0);
   const auto weightOf = [&](int row) { return row < 0 ? data_.sense * weight : multipliers[row]; };

@@ -32,6 +32,8 @@ class ProblemEvaluation {
   bool objectiveGradient(const double* x, double* slopes);
   bool rows(const double* x, double* values);
   bool jacobian(const double* x, double* values);
+  // Whether a slope is infinite there, for which gradients give 0.
+  bool hasInfiniteSlope(const double* x);
   // Lower triangle of the second derivatives of weight * objective + the rows, each times its multiplier.
   bool hessian(const double* x, double weight, const double* multipliers, double* values);
 
