@@ -82,6 +82,29 @@ TEST(SubstitutedForm, ResidualsMakeWayForWhatTheyDependOn) {
   }
 }
 
+// A curve with a parameter in its exponent, fitted to enough points that it ended far from the best when the
+// residuals were columns of the search.
+TEST(SubstitutedForm, FitsWithNamedResidualsAreThoseOfOneFormula) {
+  const Env env;
+  constexpr int count = 1000;
+  double best[2];
+  for (const bool isNamed : {false, true}) {
+    Model model(env);
+    const Expr level = model.column(), growth = model.column(), rate = model.column();
+    Expr squares = 0.0;
+    for (int i = 0; i < count; ++i) {
+      const double x = 0.1 + 9.9 * i / (count - 1), y = 2 + 5 * std::exp(-0.7 * x) + 0.1 * std::sin(i * i);
+      const Expr miss = y - (level + growth * exp(-rate * x)), residual = isNamed ? model.column(-INF) : miss;
+      squares = squares + pow(residual, 2);
+      if (isNamed) model.row(residual, 'E', miss);
+    }
+    model.minimise(squares);
+    EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+    best[isNamed] = model.objectiveValue();
+  }
+  EXPECT_NEAR(best[true], best[false], 1e-6);
+}
+
 TEST(SubstitutedForm, EquationsWithoutAValue) {
   const Env env;
   for (const bool undefined : {true, false}) {
