@@ -36,11 +36,19 @@ inline void addTransposed(const SparseMatrix& matrix, const std::vector<double>&
     for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
       out[j] += factor * matrix.value[k] * z[matrix.row[k]];
 }
+// The terms of a column stand together, so that one entry of `out` is written for all of them.
 inline void addProduct(const std::vector<QuadraticTerm>& terms, const std::vector<double>& x, double factor,
                        std::vector<double>& out) {
-  for (const QuadraticTerm& term : terms) {
-    out[term.column1] += factor * term.coefficient * x[term.column2];
-    if (term.column1 != term.column2) out[term.column2] += factor * term.coefficient * x[term.column1];
+  for (size_t k = 0; k < terms.size();) {
+    const int column = terms[k].column1;
+    const double value = factor * x[column];
+    double sum = 0;
+    for (; k < terms.size() && terms[k].column1 == column; ++k) {
+      const auto& [row, first, second, coefficient] = terms[k];
+      sum += coefficient * x[second];
+      if (second != column) out[second] += coefficient * value;
+    }
+    out[column] += factor * sum;
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "links/nimba/lapack.h"
 #include "links/nimba/rows/row_reader.h"
@@ -43,6 +44,10 @@ bool readResiduals(const RowFunction& function, int sense, Residuals& residuals)
 
 std::vector<double> leastSquares(const ModelData& data, std::vector<double> point) {
   constexpr size_t mostColumns = 100;
+  // Large models are recognised before their code is read.
+  std::set<int> squared;
+  for (const QuadraticTerm& term : data.quadratic)
+    if (squared.insert(term.column2); squared.size() > mostColumns) return {};
   const CodeSpan& code = data.code.objective;
   if (code.length == 0 || data.quadratic.empty() || data.quadratic.back().row >= 0) return {};
   RowReader reader(data.code.numbers, data.columns);
