@@ -1,6 +1,7 @@
 #include "tests/typing_host.h"
 
 #include <stdexcept>
+#include <utility>
 
 #include "engine/karst.h"
 
@@ -40,5 +41,6 @@ int USERINTERRUPT(int*, int* flag) {
 }
 int NWATSUPC(int*, int*, const double*) {
   throwInTime();
+  if (const auto action = std::exchange(typingHost.duringSolve, nullptr)) action();
   return 1;
 }

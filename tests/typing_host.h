@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -12,5 +13,6 @@ struct TypingHost {
   std::vector<std::string> messageTexts;
   int word = 0;               ///< the host's own word, as the callbacks find it
   int callsBeforeThrow = -1;  ///< of those that come during a run; below 0 = none throws
+  std::function<void()> duringSolve;  ///< called once, when the solver tells how far it is
 };
 extern TypingHost typingHost;

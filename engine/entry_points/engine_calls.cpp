@@ -36,10 +36,11 @@ void COMMND(KarstPool*, KarstState* state, const int* host) {
 }
 
 int CREATENIMBA(KarstState* state) {
-  return karst::createSolverEnvironment(of(state));
+  return !karst::isAtWork(of(state)) && karst::createSolverEnvironment(of(state));
 }
 int DELETENIMBA(KarstState* state) {
   karst::KSTTYPE& ks = of(state);
+  if (karst::isAtWork(ks)) return 0;
   const bool deleted = karst::deleteSolverEnvironment(ks);
   karst::wipeHiddenText(ks);
   karst::endEngine(ks);
@@ -55,6 +56,7 @@ void KARNHEAPSZ(KarstState* state, const int* bytes) {
   of(state).blocks.total = std::max(*bytes, 0) / 8 * 2;
 }
 void INTMEM(KarstPool* pool, KarstState* state) {
+  if (karst::isAtWork(of(state))) return;
   of(state).objects->pool = pool;
   karst::startPool(of(state));
 }
@@ -125,16 +127,16 @@ void LOADMPFILE(KarstPool*, KarstState* state, const char* name, int, const int*
   *status = static_cast<int>(karst::importModel(of(state), name, kind));
 }
 int COMPILE(KarstPool*, KarstState* state, const int* mode) {
-  return logical(karst::compileModel(of(state), *mode));
+  return logical(!karst::isAtWork(of(state)) && karst::compileModel(of(state), *mode));
 }
 int NEEDTOGENERATE(KarstPool*, KarstState* state) {
   return logical(karst::needsGenerating(of(state)));
 }
 void RLSGENERATED(KarstPool*, KarstState* state) {
-  karst::dropGeneratedModel(of(state));
+  if (!karst::isAtWork(of(state))) karst::dropGeneratedModel(of(state));
 }
 void RLSCOMPANDGEN(KarstPool*, KarstState* state) {
-  karst::dropCompiledModel(of(state));
+  if (!karst::isAtWork(of(state))) karst::dropCompiledModel(of(state));
 }
 int USEMODEL(KarstPool*, KarstState* state, const int* number) {
   return static_cast<int>(karst::useModel(of(state), *number));

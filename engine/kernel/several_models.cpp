@@ -31,11 +31,6 @@ OtherModels& otherModels(KSTTYPE& ks) {
   return *models;
 }
 
-/// During a run, which a callback may come from, the model can't be put away.
-bool isAtWork(const KSTTYPE& ks) {
-  return ks.solver.depth != 0 || ks.executor.running != 0 || ks.compiler.compiling != 0;
-}
-
 void releaseCompiled(KSTTYPE& ks, ModelAreas& areas, ModelObjects& objects) {
   releaseCompiledModel(ks, areas, objects);
   if (objects.environment != nullptr) NBdeleteEnv(&objects.environment);
@@ -43,6 +38,10 @@ void releaseCompiled(KSTTYPE& ks, ModelAreas& areas, ModelObjects& objects) {
 }
 
 }  // namespace
+
+bool isAtWork(const KSTTYPE& ks) {
+  return ks.solver.depth != 0 || ks.executor.running != 0 || ks.compiler.compiling != 0;
+}
 
 ModelChoice chooseModel(KSTTYPE& ks, int number) {
   if (number < 0) return ModelChoice::NoSuchModel;

@@ -11,6 +11,8 @@ namespace karst {
 /// What became of a request; hosts see the numbers.
 enum class ModelChoice : int { Done = 0, AtWork = 1, NoSuchModel = 2 };
 
+/// During a run, from which callbacks come, the model can't be put away, dropped or compiled anew.
+bool isAtWork(const KSTTYPE& ks);
 /// Goes on with the model of that number, from 0; one that is new has no text yet.
 ModelChoice chooseModel(KSTTYPE& ks, int number);
 /// Forgets all of it; the model in work keeps its number and is empty then.

@@ -284,6 +284,22 @@ TEST_F(EveryCall, IsBorneAtAnyTime) {
   EXPECT_EQ(typingHost.messages.back(), 0);  // out of memory
 }
 
+TEST_F(EveryCall, IsBorneDuringASolve) {
+  std::vector<Call> calls = everyCall(3);
+  calls.push_back({"LOADMODEL", [&](KarstPool*, KarstState*) { load("MAX = Z; Z <= 3;\r\n"); }});
+  calls.push_back({"DELETENIMBA", [](KarstPool*, KarstState* s) { DELETENIMBA(s); }});
+  calls.push_back({"INTMEM", [](KarstPool* p, KarstState* s) { INTMEM(p, s); }});
+  for (const Call& call : calls) {
+    SCOPED_TRACE(call.name);
+    load("MIN = (X - 2)^2 + @EXP(Y) + @EXP(-Y); @FREE(Y);\r\n");
+    typingHost.duringSolve = [&] { call.run(pool.data(), state); };
+    SOLVER(pool.data(), state, &NO, &NO, nullptr, &ONE, &NO, " ", 1, &YES);
+    EXPECT_EQ(typingHost.duringSolve, nullptr);
+  }
+  loadModel();
+  EXPECT_NE(run(NO).find("Global optimal"), std::string::npos);
+}
+
 TEST_F(EveryCall, AnEngineThatHasRunByItselfCanBeAskedAndBeginAnew) {
   typingHost.lines = {"MODEL:", "MAX = X; X <= 3;", "END", "GO", "QUIT"};
   EXPECT_EQ(KARST(state, &ONE), 1);
