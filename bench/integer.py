@@ -2,8 +2,8 @@
 """How many small integer problems are solved in a minute, beside the bare solver.
 
 Takes the example models of Debian's glpk-utils and coinor-libcoinutils-dev and some random ones of each of the
-integer_families (or the MPS files given), has cbc (coinor-cbc) and karnd18 solve each, and prints for both the seconds
-and the optimum, or "-" where it wasn't proved.
+integer_families (or the MPS files given), has highs (from scripts/install_highs.sh, or Debian 13's package) and karnd18
+solve each, and prints for both the seconds and the optimum, or "-" where it wasn't proved.
 
     bench/integer.py [--host build/release/bin/karnd18] [--seconds 60] [--threads 1] [--family NAME] [--each 3] [FILE ...]
 """
@@ -87,18 +87,18 @@ def main():
     parser.add_argument("files", nargs="*", type=pathlib.Path)
     options = parser.parse_args()
     solved, used = [0, 0], [0.0, 0.0]
-    print(f"{'problem':<24}{'cbc':>26}{'karnd18':>26}")
+    print(f"{'problem':<24}{'highs':>26}{'karnd18':>26}")
     with tempfile.TemporaryDirectory() as name:
         folder = pathlib.Path(name)
+        (folder / "options").write_text(f"threads={options.threads}\nmip_rel_gap=0\n")
         examples = [] if options.family else problems(folder)
         for file in options.files or itertools.chain(examples, random_problems(folder, options.family, options.each)):
             file = file.resolve()
             if not is_integer(file):
                 continue
             session = SESSION.format(threads=options.threads, seconds=options.seconds, file=file)
-            cbc = ["cbc", file, "-threads", str(options.threads), "-timeMode", "elapsed", "-seconds",
-                   str(options.seconds), "-solve", "-quit"]
-            runs = [run(cbc, None, r"Optimal solution found\n\nObjective value: +(\S+)", options.seconds, folder),
+            highs = ["highs", file, "--options_file", "options", "--time_limit", str(options.seconds)]
+            runs = [run(highs, None, r"Status +Optimal\n +Primal bound +(\S+)", options.seconds, folder),
                     run([options.host.resolve()], session, SOLVED, options.seconds, folder)]
             cells = ""
             for i, (seconds, optimum) in enumerate(runs):

@@ -68,6 +68,72 @@ def lot_sizing(dice, items=8, periods=14):
     return model
 
 
+def lots(dice, goods, weeks):
+    """A fee for each lot, a price for each week in store."""
+    model = Model()
+    demand = [[dice.randint(5, 60) for _ in range(weeks)] for _ in range(goods)]
+    made = [[model.add(dice.randint(1, 4)) for _ in range(weeks)] for _ in range(goods)]
+    for needs, amounts in zip(demand, made):
+        fee, keep, stock = dice.randint(100, 500), dice.randint(1, 4), []
+        for t in range(weeks):
+            lot, left = model.binary(fee), model.add(keep)
+            model.row([(1, amounts[t]), (-sum(needs[t:]), lot)], "<=", 0)
+            model.row([(1, amounts[t]), (-1, left)] + [(1, before) for before in stock], "=", needs[t])
+            stock = [left]
+    for t in range(weeks if goods > 1 else 0):
+        model.row([(1, amounts[t]) for amounts in made], "<=", 45 * goods)
+    return model
+
+
+def lots_of_one_good(dice):
+    return lots(dice, 1, 104)
+
+
+def lots_of_three_goods(dice):
+    return lots(dice, 3, 52)
+
+
+def lots_of_many_goods(dice):
+    return lots(dice, 100, 26)
+
+
+def whole_lots(dice, goods=4, weeks=13):
+    """Lots of a fixed size; what is missing is bought elsewhere."""
+    model = Model()
+    numbers = []
+    for _ in range(goods):
+        keep, stock = dice.randint(2, 7), []
+        numbers.append([])
+        for _ in range(weeks):
+            lot, left, bought = model.add(40, 9, True), model.add(keep), model.add(160)
+            numbers[-1].append(lot)
+            model.row([(1.25, lot), (1, bought), (-1, left)] + [(1, before) for before in stock], "=",
+                      dice.randint(2, 29) / 4)
+            stock = [left]
+    for lots_of_week in zip(*numbers):
+        model.row([(1.25, lot) for lot in lots_of_week], "<=", 3.45 * goods)
+    return model
+
+
+def one_machine(dice, jobs=9):
+    """Each job has a day on which it can begin, one on which it is due, and a price for each day that it is late."""
+    model = Model()
+    length = [dice.randint(2, 9) for _ in range(jobs)]
+    whole = sum(length)
+    begin, late = [], []
+    for days in length:
+        begin.append(model.add(0, 2 * whole))
+        late.append(model.add(dice.randint(1, 9)))
+        model.row([(1, begin[-1])], ">=", dice.randint(0, whole // 3))
+        model.row([(1, begin[-1]), (-1, late[-1])], "<=", dice.randint(whole // 4, whole) - days)
+    for i in range(jobs):
+        for j in range(i):
+            first = model.binary()
+            model.row([(1, begin[j]), (-1, begin[i]), (-2 * whole, first)], ">=", length[i] - 2 * whole)
+            model.row([(1, begin[i]), (-1, begin[j]), (2 * whole, first)], ">=", length[j])
+    return model
+
+
 def facilities(dice, sites, customers, strong):
     model = Model()
     places, homes = points(dice, sites), points(dice, customers)
@@ -334,7 +400,8 @@ def assignment_correlated(dice):
     return assignment(dice, correlated=True)
 
 
-FAMILIES = [lot_sizing, facilities_strong, facilities_weak, network_design, job_shop, covering, partitioning, knapsacks,
+FAMILIES = [lot_sizing, lots_of_one_good, lots_of_three_goods, lots_of_many_goods, whole_lots, one_machine,
+            facilities_strong, facilities_weak, network_design, job_shop, covering, partitioning, knapsacks,
             bin_packing, cutting_stock, timetable, travelling, routing, unit_commitment, rosters, colouring, assignment,
             assignment_correlated]
 

@@ -14,27 +14,9 @@ if [ -e "$log" ] && [ ! -w "$log" ] && [ -f "build/release/bin/${1-}" ]; then
   exit
 fi
 
-# Of ninja's lines only warnings and errors, and how far it is: in place on a terminal, else now and then.
-show_progress() {
-  local line percent shown=-100 step=10 start='' end=$'\n'
-  if [ -t 1 ]; then step=1 start=$'\r' end=''; fi
-  while IFS= read -r line; do
-    if [[ $line =~ ^\[([0-9]+)/([0-9]+)\]' ' ]]; then
-      if ((shown < 0)) && [[ $line != *' Building '* ]]; then continue; fi
-      percent=$((100 * BASH_REMATCH[1] / BASH_REMATCH[2]))
-      if ((percent < shown + step)); then continue; fi
-      ((shown >= 0)) || echo "Building KARST; the first time takes some minutes."
-      shown=$percent
-      printf '%s%3d%%%s' "$start" "$percent" "$end"
-    elif [[ ! $line =~ ^('ninja: Entering directory'|'ninja: no work to do'|'-- ') ]]; then
-      printf '%s%s\n' "$start" "$line"
-    fi
-  done
-  if [ -t 1 ] && ((shown >= 0)); then echo; fi
-}
-
-scripts/install.sh scripts/packages.txt
+scripts/install.sh $(<scripts/packages.txt)
+scripts/install_highs.sh
 # After an upgrade of the system, compiler and libraries lie elsewhere, and so does CMake itself.
 configured_by=$(sed -n 's/^CMAKE_ROOT:INTERNAL=//p' build/release/CMakeCache.txt 2>/dev/null || true)
 [ -f build/release/build.ninja ] && [ -d "$configured_by" ] || cmake --fresh --preset release >/dev/null
-ninja -C build/release "$@" | show_progress
+ninja -C build/release "$@" | scripts/show_progress.sh "Building KARST; the first time takes some minutes."

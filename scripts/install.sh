@@ -1,11 +1,11 @@
 #!/usr/bin/env bash
-# install.sh LIST: installs the Debian packages of a list that are missing. Says nothing when there are none.
+# install.sh PACKAGE...: installs the Debian packages that are missing. Says nothing when there are none.
 set -euo pipefail
 exec </dev/null >&2
 
-installed=$(dpkg-query -W -f '${db:Status-Status} ${Package}\n' $(<"$1") 2>/dev/null || true)
+installed=$(dpkg-query -W -f '${db:Status-Status} ${Package}\n' "$@" 2>/dev/null || true)
 missing=()
-for package in $(<"$1"); do
+for package in "$@"; do
   grep -qxF "installed $package" <<<"$installed" || missing+=("$package")
 done
 [ ${#missing[@]} -gt 0 ] || exit 0

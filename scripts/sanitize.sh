@@ -5,7 +5,8 @@
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
-scripts/install.sh scripts/packages.txt
+scripts/install.sh $(<scripts/packages.txt)
+scripts/install_highs.sh
 cmake --preset sanitize >/dev/null
 ninja -C build/sanitize --quiet karnd18
 

@@ -108,7 +108,7 @@ int solveExternally(NBmodel& model, bool discrete, RunWatch& watch, Solution& so
   ModelData written;
   if (const int code = discrete ? writeOutDecisions(model, written) : NB_OK) return code;
   const ModelData& data = discrete ? written : model.data;
-  return runSearchProcess(model, watch, SharedState::SearchOptions, solution,
+  return runSearchProcess(model, watch, SharedState::None, solution,
                           [&] { return runLibrary(*found->second, model, data, watch, solution); });
 }
 

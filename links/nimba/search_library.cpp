@@ -15,7 +15,6 @@ extern "C" NB_API const karst::nimba::SearchLibrary KARST_SEARCH_LIBRARY;
 
 const karst::nimba::SearchLibrary KARST_SEARCH_LIBRARY = {
     .searchTree = karst::nimba::searchTree,
-    .searchSubproblem = karst::nimba::searchSubproblem,
     .branchAndPrice = karst::nimba::branchAndPrice,
     .runInterior = karst::nimba::runInterior,
     .solveConeProgram = karst::nimba::solveConeProgram,

@@ -12,7 +12,6 @@ namespace karst::nimba {
 // name, all others as searchLibrary().NAME(...).
 struct SearchLibrary {
   decltype(&nimba::searchTree) searchTree;
-  decltype(&nimba::searchSubproblem) searchSubproblem;
   decltype(&nimba::branchAndPrice) branchAndPrice;
   decltype(&nimba::runInterior) runInterior;
   decltype(&nimba::solveConeProgram) solveConeProgram;

@@ -135,7 +135,7 @@ TEST(SolvedAnswers, KeepThePlanOfASearchWithoutEnd) {
       "SUBMODEL M: [GOAL] MIN = @SUM(T(I): 3*LEFT(I) + 70*@IF(MADE(I) #GT# 0, 1, 0));"
       "@FOR(T(I): @MOD(MADE(I), 7) = 0; MADE(I) <= 84;"
       "MADE(I) + @IF(I #GT# 1, LEFT(@WRAP(I - 1, 12)), 0) = NEED(I) + LEFT(I)); ENDSUBMODEL\r",
-      "@SET('TERSEO', 2); @SET('ITRLIM', 3000); @SOLVE(M);"
+      "@SET('TERSEO', 2); @SET('ITRLIM', 50); @SOLVE(M);"
       "@WRITE('>', @STATUS(), @IF(GOAL #LE# 1500, ' a plan', ' no plan'));");
   EXPECT_EQ(told.substr(told.find('>')), ">4 a plan") << told;
 }

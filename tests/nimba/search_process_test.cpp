@@ -26,7 +26,7 @@ struct SearchProcess : testing::Test {
   int run(const std::function<int()>& search, double seconds = 0) {
     RunWatch watch(*model.handle, seconds);
     solution = {};
-    return runSearchProcess(*model.handle, watch, SharedState::SearchOptions, solution, search);
+    return runSearchProcess(*model.handle, watch, SharedState::None, solution, search);
   }
 
   Env env;
@@ -180,7 +180,7 @@ TEST_F(SearchProcess, SeveralRunSideBySide) {
     found.objective = 10 + number;
     return number;
   };
-  runSideBySide(*model.handle, watch, SharedState::SearchOptions, 7, 7, search, take);
+  runSideBySide(*model.handle, watch, SharedState::None, 7, 7, search, take);
   EXPECT_EQ(brought, (std::vector<double>{10, 11, 0, 13, 14}));
 }
 
@@ -211,7 +211,7 @@ TEST_F(SearchProcess, OfSeveralTheHostSeesEachBetterSolution) {
     }
     return 0;
   };
-  runSideBySide(*model.handle, watch, SharedState::SearchOptions, 2, 2, search,
+  runSideBySide(*model.handle, watch, SharedState::None, 2, 2, search,
                 [](int, int, Solution&) { return true; });
   EXPECT_EQ(seen.objectives, (std::vector<double>{5, 4}));
 }

@@ -95,7 +95,7 @@ int solveMip(NBmodel& model, RunWatch& watch, Solution& solution, const std::vec
 
   RunWatch brief(model, watch, blockOfRow.empty() ? briefly : longer);
   solution = {{.solved = true, .integer = true}};
-  const int code = runSearchProcess(model, brief, SharedState::SearchOptions, solution,
+  const int code = runSearchProcess(model, brief, SharedState::None, solution,
                                     [&] { return search(model, blocks, brief, solution); });
   const bool isOver = code == NB_ERR_TIME_LIMIT && watch.isOver();
   if (isOver || (code != NB_ERR_TIME_LIMIT && code != NB_ERR_SOLVER)) {

@@ -1,14 +1,8 @@
 #include "links/nimba/branch_price/pricing.h"
 
-#include <CbcEventHandler.hpp>
-#include <CbcModel.hpp>
-#include <CglGomory.hpp>
-#include <CglKnapsackCover.hpp>
-#include <CglMixedIntegerRounding2.hpp>
-#include <CglProbing.hpp>
-#include <OsiClpSolverInterface.hpp>
 #include <cmath>
 
+#include "links/nimba/integer/mip_solver.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/rows/matrix.h"
 
@@ -17,16 +11,6 @@ namespace {
 
 enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNBOUNDED = 2 };
 constexpr double INTEGRALITY = 1e-6;
-
-class Stopper : public CbcEventHandler {
- public:
-  explicit Stopper(const PricingProblem::ShallStop& shallStop) : shallStop_(&shallStop) {}
-  CbcAction event(CbcEvent) override { return (*shallStop_)() ? stop : noAction; }
-  CbcEventHandler* clone() const override { return new Stopper(*this); }
-
- private:
-  const PricingProblem::ShallStop* shallStop_;
-};
 
 // The block's constraints; its costs come with each pricing.
 ModelData constraintsOf(const ModelData& whole, const Block& block) {
@@ -43,10 +27,7 @@ PricingProblem::PricingProblem(NBmodel& model, const ModelData& whole, const Blo
     : columns_(block.columns),
       data_(constraintsOf(whole, block)),
       knapsack_(Knapsack::of(data_)),
-      simplex_(std::make_unique<ClpSimplex>()),
-      cost_(columns_.size()),
-      lower_(columns_.size()),
-      upper_(columns_.size()) {
+      simplex_(std::make_unique<ClpSimplex>()) {
   simplex_->setLogLevel(0);
   fillSimplex(model, data_, *simplex_);
 }
@@ -55,16 +36,16 @@ PricingProblem::Answer PricingProblem::solve(const std::vector<double>& cost,
                                              const std::vector<double>& lower,
                                              const std::vector<double>& upper, const ShallStop& shallStop) {
   for (size_t k = 0; k < columns_.size(); ++k) {
-    cost_[k] = cost[columns_[k]];
-    lower_[k] = lower[columns_[k]];
-    upper_[k] = upper[columns_[k]];
+    data_.cost[k] = cost[columns_[k]];
+    data_.lower[k] = lower[columns_[k]];
+    data_.upper[k] = upper[columns_[k]];
   }
   Answer answer;
-  const auto end =
-      knapsack_ ? knapsack_->solve(cost_, lower_, upper_, answer.values) : Knapsack::End::TooLarge;
+  const auto end = knapsack_ ? knapsack_->solve(data_.cost, data_.lower, data_.upper, answer.values)
+                             : Knapsack::End::TooLarge;
   if (end == Knapsack::End::TooLarge) return solveLinear(shallStop);
   answer.end = end == Knapsack::End::Solved ? End::Solved : End::Infeasible;
-  for (size_t k = 0; k < columns_.size(); ++k) answer.bound += cost_[k] * answer.values[k];
+  for (size_t k = 0; k < columns_.size(); ++k) answer.bound += data_.cost[k] * answer.values[k];
   return answer;
 }
 
@@ -77,8 +58,8 @@ bool PricingProblem::isIntegral(const std::vector<double>& values) const {
 // The LP relaxation first: often its optimum is integral already, and it finds the rays.
 PricingProblem::Answer PricingProblem::solveLinear(const ShallStop& shallStop) {
   for (size_t k = 0; k < columns_.size(); ++k)
-    simplex_->setColumnBounds(static_cast<int>(k), solverBound(lower_[k]), solverBound(upper_[k]));
-  std::copy(cost_.begin(), cost_.end(), simplex_->objective());
+    simplex_->setColumnBounds(static_cast<int>(k), solverBound(data_.lower[k]), solverBound(data_.upper[k]));
+  std::copy(data_.cost.begin(), data_.cost.end(), simplex_->objective());
   simplex_->primal();
   Answer answer;
   if (simplex_->status() == INFEASIBLE) {
@@ -99,32 +80,19 @@ PricingProblem::Answer PricingProblem::solveLinear(const ShallStop& shallStop) {
 }
 
 PricingProblem::Answer PricingProblem::searchTree(const ShallStop& shallStop) {
-  OsiClpSolverInterface solver(simplex_.get(), false);
-  solver.messageHandler()->setLogLevel(0);
-  for (size_t k = 0; k < columns_.size(); ++k)
-    if (data_.columnType[k] != 'C') solver.setInteger(static_cast<int>(k));
-  CbcModel tree(solver);
-  tree.setLogLevel(0);
-  tree.solver()->messageHandler()->setLogLevel(0);
-  const Stopper stopper(shallStop);
-  tree.passInEventHandler(&stopper);
-  CglProbing probing;
-  CglGomory gomory;
-  CglKnapsackCover covers;
-  CglMixedIntegerRounding2 rounding;
-  constexpr int atTop = -99;
-  for (CglCutGenerator* cuts : std::initializer_list<CglCutGenerator*>{&probing, &gomory, &covers, &rounding})
-    tree.addCutGenerator(cuts, atTop);
-  tree.setAllowableGap(1e-9);
-  tree.branchAndBound();
+  Highs solver;
+  fillMipSolver(data_, solver);
+  solver.setCallback([&](int, const std::string&, const HighsCallbackDataOut*, HighsCallbackDataIn* answer,
+                         void*) { answer->user_interrupt = shallStop(); });
+  solver.startCallback(kCallbackMipInterrupt);
+  const HighsModelStatus status = runMipSolver(solver);
   Answer answer;
-  if (shallStop()) return answer;
-  if (tree.isProvenInfeasible()) {
+  if (status == HighsModelStatus::kInfeasible) {
     answer.end = End::Infeasible;
-  } else if (const double* best = tree.bestSolution(); best && tree.isProvenOptimal()) {
+  } else if (status == HighsModelStatus::kOptimal) {
     answer.end = End::Solved;
-    answer.values.assign(best, best + columns_.size());
-    answer.bound = std::min(tree.getBestPossibleObjValue(), tree.getObjValue());
+    answer.values = solver.getSolution().col_value;
+    answer.bound = std::min(solver.getInfo().mip_dual_bound, solver.getInfo().objective_function_value);
   }
   return answer;
 }

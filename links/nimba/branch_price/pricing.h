@@ -35,10 +35,9 @@ class PricingProblem {
   bool isIntegral(const std::vector<double>& values) const;
 
   std::vector<int> columns_;
-  ModelData data_;
+  ModelData data_;  // with the costs and bounds of the last call
   std::optional<Knapsack> knapsack_;
   std::unique_ptr<ClpSimplex> simplex_;
-  std::vector<double> cost_, lower_, upper_;
 };
 
 }  // namespace karst::nimba

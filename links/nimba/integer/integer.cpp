@@ -8,10 +8,8 @@
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/k_best.h"
-#include "links/nimba/integer/symmetry.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/orders/cuts.h"
-#include "links/nimba/orders/schedule_search.h"
+#include "links/nimba/orders/subtour_cuts.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/node_limit.h"
@@ -99,8 +97,9 @@ int trickleFlowColumn(const ModelData& data, const std::vector<double>& values) 
 // flow has to be repaired.
 class Search {
  public:
-  Search(NBmodel& model, RunWatch& watch, SearchWay way, Solution& solution)
-      : model_(model), watch_(watch), way_(way), solution_(solution) {}
+  // `isSmall` prefers plain branch and bound, which gives up where the model is hard.
+  Search(NBmodel& model, RunWatch& watch, bool isSmall, Solution& solution)
+      : model_(model), watch_(watch), isSmall_(isSmall), solution_(solution) {}
 
   int run() {
     std::vector<ModelData> parts(1);
@@ -112,14 +111,6 @@ class Search {
         best_ = std::move(known.primal);
         cutoff_ = cutoffFor(parts[0], value);
       }
-
-    if (way_ != SearchWay::Small && parts[0].sets.empty()) {
-      ModelData ordered = parts[0];
-      if (enabled(FastPath::SymmetryBreaking) && breakSymmetry(ordered)) {
-        if (searchUnordered(parts[0])) return watch_.reason();
-        parts[0] = std::move(ordered);
-      }
-    }
     return solveParts(std::move(parts));
   }
 
@@ -135,32 +126,6 @@ class Search {
     return stopped;
   }
 
-  // Symmetry-breaking rows can cut off solutions that are easy to find, so the model is first searched
-  // briefly without them; true if that solved it.
-  bool searchUnordered(const ModelData& part) {
-    constexpr double briefly = 0.3;  // seconds
-    RunWatch brief(model_, watch_, briefly);
-    Solution found = solution_;
-    Search search(model_, brief, way_, found);
-    search.best_ = best_;
-    search.cutoff_ = cutoff_;
-    const int stopped = search.solveParts({part});
-    if (brief.reason() != NB_OK && brief.reason() != NB_ERR_TIME_LIMIT) watch_.stop(brief.reason());
-    if (stopped == NB_OK || watch_.shallStop()) {
-      solution_ = std::move(found);
-      return true;
-    }
-    solution_.nodes = found.nodes;
-    solution_.simplexIterations = found.simplexIterations;
-    if (!search.best_.empty()) {
-      best_ = std::move(search.best_);
-      // What follows may find the same value once more: that takes less time than the proof that nothing is
-      // better.
-      cutoff_ = std::min(cutoff_, cutoffFor(part, valueOf(part, best_)) + objectiveStep(part));
-    }
-    return false;
-  }
-
   // Gives the code of what stopped it. Adds the subproblems that remain to `parts`.
   int solvePart(ModelData& part, std::vector<ModelData>& parts) {
     if (!writeRowsAsBounds(part, realParameter(model_, Parameter::IntegerTolerance))) return NB_OK;
@@ -170,10 +135,7 @@ class Search {
     std::vector<unsigned char> basis;
     const int stopped = solveLinear(model_, part, NB_METHOD_FREE, watch_, relaxed, basis);
     const bool isOptimal = stopped == NB_OK && relaxed.status == NB_STATUS_OPTIMAL;
-    if (isOptimal && way_ != SearchWay::Small) {
-      addCuts(model_, part, relaxed, basis, watch_);
-      takeSchedule(part, relaxed);
-    }
+    if (isOptimal && !isSmall_) addSubtourCuts(model_, part, relaxed, basis, watch_);
     model_.progress.iterations = solution_.simplexIterations += relaxed.simplexIterations;
     if (stopped != NB_OK || relaxed.status == NB_STATUS_INFEASIBLE) return stopped;
     if (isOptimal && part.sense * (relaxed.objective - part.constant) >= cutoff_) return NB_OK;
@@ -186,9 +148,8 @@ class Search {
     // The relaxation's bound, until the search has a better one.
     model_.progress.bound = isOptimal ? relaxed.objective : -part.sense * NB_INFINITY;
     const double cutoff = unbounded ? NB_INFINITY : cutoff_;
-    // Where the relaxation is unbounded, cuts lead the search to huge values.
-    TreeResult tree = way_ == SearchWay::Small ? searchSmall(model_, part, basis, cutoff, watch_)
-                                               : search(part, cutoff, unbounded ? SearchWay::Plain : way_);
+    TreeResult tree = isSmall_ ? searchSmall(model_, part, basis, cutoff, watch_)
+                               : searchLibrary().searchTree(model_, part, cutoff, watch_, {});
     solution_.simplexIterations = tree.simplexIterations;
     solution_.nodes += tree.nodes;
     if (isInfinite(bound_)) bound_ = tree.bound;
@@ -197,7 +158,7 @@ class Search {
     if (!tree.best.empty() && !splitSet(part, tree.best, parts)) {
       unbounded_ = unbounded;
       best_ = std::move(tree.best);
-      const bool isNews = !part.sets.empty() || splits_ > 0 || (way_ == SearchWay::Small && tree.finished);
+      const bool isNews = !part.sets.empty() || splits_ > 0 || (isSmall_ && tree.finished);
       if (isNews && !unbounded) {
         showSolution(model_, watch_, best_);
         cutoff_ = std::min(cutoff_, cutoffFor(part, valueOf(part, best_)));
@@ -206,14 +167,6 @@ class Search {
     if (watch_.reason() != NB_OK) return watch_.reason();
     if (tree.finished) return NB_OK;
     return watch_.secondsLeft() <= 0.01 ? NB_ERR_TIME_LIMIT : NB_ERR_SOLVER;
-  }
-
-  void takeSchedule(const ModelData& part, const Solution& relaxed) {
-    std::vector<double> found = findSchedule(model_, part, relaxed, watch_);
-    if (found.empty() || valueOf(part, found) >= cutoff_) return;
-    best_ = std::move(found);
-    cutoff_ = cutoffFor(part, valueOf(part, best_));
-    showSolution(model_, watch_, best_);
   }
 
   // Repairs trickle flow (with X <= 1e10*OPEN, OPEN = 3.5e-9 counts as 0 and still lets X be 35): solves
@@ -249,49 +202,6 @@ class Search {
     add(decision, decision);
   }
 
-  // Presolve and cuts of the MIP solver sometimes cut off the optimum, mostly of small models; a short branch
-  // and bound without them checks that, and if it finds a better solution the search is repeated with less
-  // presolve.
-  TreeResult search(const ModelData& part, double cutoff, SearchWay way) {
-    const double start = watch_.workUsed();
-    TreeResult tree = searchLibrary().searchTree(model_, part, cutoff, way, watch_);
-    if (way == SearchWay::Plain || !tree.finished) return tree;
-    std::vector<double> better;
-    if (isIntegral(part, tree.best) && isPossible(part, tree.best)) {
-      const double least = tree.best.empty() && best_.empty() ? 0.5 : 0.02;
-      better = findBetter(part, cutoff, tree.best, least + 0.1 * (watch_.workUsed() - start));
-      if (better.empty()) return tree;
-      cutoff = cutoffFor(part, valueOf(part, better));
-    }
-    tree = search(part, cutoff, way == SearchWay::Unpresolved ? SearchWay::Plain : SearchWay::Unpresolved);
-    if (tree.best.empty()) tree.best = std::move(better);
-    return tree;
-  }
-
-  // Whether the rows can be satisfied with these integers.
-  bool isPossible(const ModelData& part, const std::vector<double>& found) {
-    if (found.empty()) return true;
-    Solution point;
-    point.primal = found;
-    completeLinearSolution(part, point);
-    if (point.infeasibility <= 1e-6) return true;
-    std::vector<unsigned char> basis;
-    return solveLinear(model_, fixIntegers(part, found), NB_METHOD_FREE, watch_, point, basis) != NB_OK ||
-           point.status != NB_STATUS_INFEASIBLE;
-  }
-
-  std::vector<double> findBetter(const ModelData& part, double cutoff, const std::vector<double>& best,
-                                 double work) {
-    if (!best.empty())
-      cutoff = std::min(below(valueOf(part, best), 1e-6 + realParameter(model_, Parameter::MipRelativeGap)),
-                        valueOf(part, best) - realParameter(model_, Parameter::MipAbsoluteGap));
-    const Progress progress = model_.progress;
-    RunWatch brief(model_, watch_, work);
-    TreeResult tree = searchLibrary().searchTree(model_, part, cutoff, SearchWay::Plain, brief);
-    model_.progress = progress;
-    return isIntegral(part, tree.best) ? std::move(tree.best) : std::vector<double>();
-  }
-
   void describeBest(bool finished) {
     if (best_.empty()) {
       if (finished) solution_.status = NB_STATUS_INFEASIBLE;
@@ -310,7 +220,7 @@ class Search {
 
   NBmodel& model_;
   RunWatch& watch_;
-  SearchWay way_;
+  const bool isSmall_;
   Solution& solution_;
   std::vector<double> best_;
   double cutoff_ = NB_INFINITY;
@@ -326,21 +236,12 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   const Solution none{{.solved = true, .integer = true}};
   if (enabled(FastPath::SmallSearch) && isSmall(model)) {
     solution = none;
-    const int code = Search(model, watch, SearchWay::Small, solution).run();
+    const int code = Search(model, watch, true, solution).run();
     if (code != NB_ERR_SOLVER) return code;
   }
   solution = none;
-  int code = NB_ERR_SOLVER;
-  Solution best;
-  for (const SearchWay way : {SearchWay::Presolved, SearchWay::Unpresolved, SearchWay::Plain}) {
-    if (code != NB_ERR_SOLVER) break;
-    code = runSearchProcess(model, watch, SharedState::SearchOptions, solution,
-                            [&] { return Search(model, watch, way, solution).run(); });
-    // A run that was stopped may have a worse incumbent than an earlier one that crashed; the better one is
-    // kept.
-    if (code == NB_OK || !isBetter(model.data, best, solution)) best = solution;
-  }
-  solution = std::move(best);
+  const int code = runSearchProcess(model, watch, SharedState::None, solution,
+                                    [&] { return Search(model, watch, false, solution).run(); });
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }
 

@@ -24,6 +24,9 @@ class CoinLog : public CoinMessageHandler {
   NBmodel* model_;
 };
 
+// What an iteration of the simplex method counts as deterministic time.
+double secondsOfStep(int rows, int columns);
+
 // Counts simplex iterations as deterministic time. The solvers' other event handlers derive from it.
 class IterationCounter : public ClpEventHandler {
  public:

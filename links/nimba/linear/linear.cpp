@@ -322,7 +322,7 @@ void LinearRun::changeMethod(const MethodChoice& choice) {
 // child process, and the basis comes back in `found.reducedCost`.
 void LinearRun::barrierRun() {
   Solution found;
-  const int code = runSearchProcess(model_, watch_, SharedState::SearchOptions, found, [&] {
+  const int code = runSearchProcess(model_, watch_, SharedState::None, found, [&] {
     // Limits the iterations, since crossover from a point with huge values may not terminate.
     mostIterations_ = static_cast<int>(std::min(20000 + 50.0 * data_.rows + 50.0 * data_.columns, 1e9));
     runSolver(NB_METHOD_BARRIER);
@@ -506,10 +506,14 @@ double exactAtLimit(double value, double lower, double upper) {
 
 }  // namespace
 
+double secondsOfStep(int rows, int columns) {
+  constexpr double least = 5e-6, eachRow = 4e-8, eachColumn = 3e-9;
+  return least + eachRow * rows + eachColumn * columns;
+}
+
 int IterationCounter::event(Event what) {
-  constexpr double least = 5e-6, eachRow = 4e-8, eachColumn = 3e-9;  // seconds
   if (what == endOfIteration && model_)
-    countWork(least + eachRow * model_->numberRows() + eachColumn * model_->numberColumns());
+    countWork(secondsOfStep(model_->numberRows(), model_->numberColumns()));
   return GO_ON;
 }
 
@@ -546,12 +550,13 @@ void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
 }
 
 bool solveUndisturbed(const NBmodel& model, const ModelData& data, Solution& solution) {
-  constexpr double briefly = 0.5;  // seconds
+  // Twice as many steps as there are rows: enough for any but the simplex method's worst cases.
+  const double enough = std::max(0.5, 2 * data.rows * secondsOfStep(data.rows, data.columns));
   NBmodel undisturbed;
   undisturbed.env = model.env;
   undisturbed.parameters = model.parameters;
   undisturbed.parameters[static_cast<int>(Parameter::SimplexIterationLimit)] = -1;
-  RunWatch watch = RunWatch::forWork(undisturbed, briefly);
+  RunWatch watch = RunWatch::forWork(undisturbed, enough);
   std::vector<unsigned char> basis;
   return solveLinear(undisturbed, data, NB_METHOD_FREE, watch, solution, basis) == NB_OK &&
          solution.status == NB_STATUS_OPTIMAL;

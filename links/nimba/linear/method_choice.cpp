@@ -98,7 +98,7 @@ bool MethodChoice::shallChange() {
       return int{NB_OK};
     };
     const bool isKnown =
-        runSearchProcess(model_, watch_, SharedState::SearchOptions, found, measure) == NB_OK;
+        runSearchProcess(model_, watch_, SharedState::None, found, measure) == NB_OK;
     barrierSeconds_ = isKnown ? leastSeconds_ + BARRIER_STEPS * found.objective / workPerSecond : NB_INFINITY;
   }
   hasChanged_ = used > barrierSeconds_;

@@ -1,11 +1,14 @@
 #include "links/nimba/orders/subtour_cuts.h"
 
+#include <ClpSimplex.hpp>
 #include <algorithm>
 #include <cmath>
 #include <map>
 #include <set>
 
 #include "fast_paths/fast_paths.h"
+#include "links/nimba/forms/extension.h"
+#include "links/nimba/linear/linear.h"
 #include "links/nimba/orders/order_relation.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/rows/matrix.h"
@@ -15,7 +18,38 @@ namespace {
 
 constexpr double ROUNDING = 1e-6;
 
-}  // namespace
+class SubtourCuts {
+ public:
+  explicit SubtourCuts(const ModelData& data);
+
+  bool empty() const { return arcs_.empty(); }
+  // The terms of a cut come to at most `most`.
+  struct Cut {
+    std::vector<LinearTerm> terms;
+    double most;
+  };
+  // One at most for each place.
+  std::vector<Cut> violatedBy(const std::vector<double>& values) const;
+
+ private:
+  // Where the column is 1, the place `to` comes at least `step` after the place `from`.
+  struct Arc {
+    int from, to, column;
+    double step;
+  };
+  using Neighbours = std::vector<std::vector<std::pair<int, double>>>;
+  class Reader;
+
+  void numberPlaces(const ModelData& data);
+  int routesFor(double demand) const;
+  // The arcs among places around the first one, and how many of them can be chosen.
+  std::pair<std::vector<int>, int> mostViolatedSubtour(int first, const Neighbours& neighbours) const;
+
+  std::vector<Arc> arcs_;
+  bool isRoute_ = false;        // at most one arc leaves each place
+  std::vector<double> demand_;  // a place's demand on the capacity of its route
+  double capacity_ = 0;
+};
 
 class SubtourCuts::Reader {
  public:
@@ -90,7 +124,7 @@ void SubtourCuts::numberPlaces(const ModelData& data) {
   for (const Arc& arc : arcs_) demand_[arc.to] = std::min(demand_[arc.to], arc.step);
 }
 
-std::vector<Cuts::Cut> SubtourCuts::violatedBy(const std::vector<double>& values) const {
+std::vector<SubtourCuts::Cut> SubtourCuts::violatedBy(const std::vector<double>& values) const {
   Neighbours neighbours(demand_.size());
   for (const Arc& arc : arcs_)
     if (const double value = values[arc.column]; value > ROUNDING) {
@@ -146,6 +180,42 @@ std::pair<std::vector<int>, int> SubtourCuts::mostViolatedSubtour(int first,
     if (isIn(arc.from) && isIn(arc.to)) columns.push_back(arc.column);
   sortUnique(columns);
   return {columns, chosenAtMost};
+}
+
+// Drops the rows from `first` on that don't bind.
+void dropSlack(ModelData& data, int first, const std::vector<unsigned char>& basis) {
+  std::vector<bool> isKept(data.rows);
+  for (int i = 0; i < data.rows; ++i) isKept[i] = i < first || basis[data.columns + i] != ClpSimplex::basic;
+  keepRows(data, isKept);
+}
+
+}  // namespace
+
+void addSubtourCuts(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<unsigned char> basis,
+                    RunWatch& watch) {
+  const int given = data.rows;
+  const SubtourCuts cuts(data);
+  if (cuts.empty()) return;
+  constexpr int mostRounds = 100;
+  for (int round = 0; round < mostRounds; ++round) {
+    ModelData tighter = data;
+    Extension extension(tighter);
+    for (SubtourCuts::Cut& cut : cuts.violatedBy(relaxed.primal))
+      extension.addRow('L', cut.most, std::move(cut.terms));
+    if (tighter.rows == data.rows) break;
+    extension.finish();
+    Solution next;
+    std::vector<unsigned char> start = basis;
+    start.resize(tighter.columns + tighter.rows, ClpSimplex::basic);
+    if (solveLinear(model, tighter, NB_METHOD_FREE, watch, next, start) != NB_OK ||
+        next.status != NB_STATUS_OPTIMAL)
+      break;
+    next.simplexIterations += relaxed.simplexIterations;
+    relaxed = std::move(next);
+    basis = std::move(start);
+    data = std::move(tighter);
+  }
+  if (data.rows > given) dropSlack(data, given, basis);
 }
 
 }  // namespace karst::nimba

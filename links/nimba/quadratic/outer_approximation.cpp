@@ -79,9 +79,9 @@ class OuterApproximation {
     while (!result.finished) {
       model_.progress.bound = asStated(bound);
       std::vector<std::vector<double>> found;
-      const TreeResult tree = searchLibrary().searchSubproblem(
-          model_, withTangents(), limit(), SearchWay::Presolved, watch_,
-          [&](const std::vector<double>& values) { found.push_back(values); });
+      const TreeResult tree =
+          searchLibrary().searchTree(model_, withTangents(), limit(), watch_,
+                                     [&](const std::vector<double>& values) { found.push_back(values); });
       result.nodes += tree.nodes;
       if (watch_.reason() == NB_OK && !tree.finished) return {};
       // Its tangents make the objective exact for integers that were evaluated before.

@@ -8,8 +8,8 @@ namespace karst::nimba {
 
 // Global state of some solvers, which only one run at a time may use.
 enum class SharedState {
+  None,
   NonlinearAlgebra,  // below the nonlinear solvers, in use all the time
-  SearchOptions,     // of the integer solver, in use until its search begins
 };
 
 class SolverLock {
@@ -27,7 +27,7 @@ class SolverLock {
   explicit operator bool() const { return isLocked_; }
 
  private:
-  std::recursive_timed_mutex& mutex_;
+  std::recursive_timed_mutex* mutex_;  // null where there is no state
   bool isLocked_ = false;
 };
 
