@@ -47,7 +47,7 @@ std::string progressText(KSTTYPE& ks) {
     if (known) text.append("   ").append(name).append(" ").append(formatNumber("%.6g", value));
     return known;
   };
-  if (s.type == SOLVER_CONTINUOUS) {
+  if (s.integers[SolverProgress::Type] == SOLVER_CONTINUOUS) {
     add("objective", s.reals[SolverProgress::Objective]);
     add("infeasibility", s.reals[SolverProgress::Infeasibility]);
     return text;

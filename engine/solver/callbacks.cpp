@@ -82,13 +82,15 @@ int solveCallback(NBmodel* model, int location, void* data) {
         status >= NB_STATUS_OPTIMAL && status <= NB_STATUS_LOADED ? status : int{NB_STATUS_UNKNOWN};
   if (read(NB_INFO_NOW_ITERATIONS, &iterations))
     i[SolverProgress::Iterations] = std::max(i[SolverProgress::Iterations], iterations);
-  i[SolverProgress::Type] = s.type;
+  read(NB_INFO_NOW_STEPS, &i[SolverProgress::Steps]);
+  read(NB_INFO_NOW_ACTIVE, &i[SolverProgress::Active]);
+  // Fees and other jumps make a search of a continuous model.
+  const bool branches = i[SolverProgress::Steps] != 0 || i[SolverProgress::Active] != 0;
+  i[SolverProgress::Type] = s.type == SOLVER_CONTINUOUS && branches ? SOLVER_BRANCHING : s.type;
   i[SolverProgress::ModelClass] = ks.generated.modelClass;
   read(NB_INFO_NOW_INFEASIBILITY, &s.reals[SolverProgress::Infeasibility]);
   read(NB_INFO_NOW_OBJECTIVE, &s.reals[SolverProgress::Objective]);
-  if (s.type != SOLVER_CONTINUOUS) {
-    read(NB_INFO_NOW_STEPS, &i[SolverProgress::Steps]);
-    read(NB_INFO_NOW_ACTIVE, &i[SolverProgress::Active]);
+  if (i[SolverProgress::Type] != SOLVER_CONTINUOUS) {
     // Multistart proves no bound.
     if (s.type != SOLVER_MULTISTART) read(NB_INFO_NOW_BOUND, &s.reals[SolverProgress::Bound]);
     if (s.type != SOLVER_MULTISTART || location == NB_AT_BETTER_START)

@@ -160,6 +160,7 @@ void fetchSolveInformation(KSTTYPE& ks) {
     int step = 0;
     s.bestStart = NBgetInfo(ks.objects->solverModel, NB_INFO_BEST_START, &step) == 0 ? step + 1 : 0;
   }
+  s.integers[SolverProgress::Type] = s.type;
   s.integers[SolverProgress::Final] = 1;
   s.integers[SolverProgress::Hold] = 0;
   postSolveStatus(ks);

@@ -75,6 +75,11 @@ void nameUndefinedRow(NBmodel& model) {
   solution.errorRow = evaluation.errorRow();
 }
 
+// By a limit or the user.
+bool wasStopped(int result) {
+  return result == NB_ERR_TIME_LIMIT || result == NB_ERR_ITERATION_LIMIT || result == NB_ERR_INTERRUPTED;
+}
+
 // Runs one solver and keeps whatever it throws inside the library.
 template <class Solver>
 int guarded(NBmodel* model, int* status, Solver solver) {
@@ -95,10 +100,9 @@ int guarded(NBmodel* model, int* status, Solver solver) {
     model->solution = {};
     result = NB_ERR_SOLVER;
   }
-  const bool stopped =
-      result == NB_ERR_TIME_LIMIT || result == NB_ERR_ITERATION_LIMIT || result == NB_ERR_INTERRUPTED;
   // Callers read an unknown status as a search that found no feasible point.
-  if (stopped && model->solution.status == NB_STATUS_UNKNOWN) model->solution.status = NB_STATUS_LOADED;
+  if (wasStopped(result) && model->solution.status == NB_STATUS_UNKNOWN)
+    model->solution.status = NB_STATUS_LOADED;
   if (status) *status = model->solution.status;
   return result;
 }
@@ -288,7 +292,7 @@ class Driver {
         isRelaxed |= !form->relaxed.empty();
         const std::optional<int> result = !form->hasBinaries && !form->hasProducts
                                               ? solveThrough(*form, model, solve)
-                                          : goal_ == Goal::Continuous ? decideBriefly(*form, model)
+                                          : goal_ == Goal::Continuous ? decideKinks(*form, model)
                                                                       : decide(*form, model);
         if (result) return *result;
         if (!form->hasJumps) break;
@@ -337,13 +341,14 @@ class Driver {
     return result;
   }
 
-  // Solves the big-M form of a continuous model with kinks, as long as that doesn't take long. If nothing is
-  // proved, the better incumbent stays in `kept_`.
-  std::optional<int> decideBriefly(BigMForm& form, NBmodel& model) {
+  // Solves the big-M form of a continuous model with kinks; beside functions that stay, only as long as that
+  // doesn't take long. If nothing is proved, the better incumbent stays in `kept_`.
+  std::optional<int> decideKinks(BigMForm& form, NBmodel& model) {
     constexpr double briefly = 5;  // seconds
     if (!enabled(FastPath::BigMForm)) return {};
     form.showIncumbentsOf(model);
-    RunWatch watch(form.model, whole_, briefly);
+    const bool isBrief = isNonlinear(form.model);
+    RunWatch watch(form.model, whole_, isBrief ? briefly : NB_INFINITY);
     const int result = solveDecisions(form.model, watch);
     const int status = form.model.solution.status;
     const bool isProved = result == NB_OK && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_INFEASIBLE);
@@ -353,7 +358,8 @@ class Driver {
       if (isProved) return NB_OK;
       if (isBetter(model.data, model.solution, kept_)) kept_ = model.solution;
     }
-    return result == NB_ERR_INTERRUPTED ? std::optional<int>(result) : std::nullopt;
+    const bool isOver = result == NB_ERR_INTERRUPTED || (!isBrief && wasStopped(result));
+    return isOver ? std::optional<int>(result) : std::nullopt;
   }
 
   // Products with binary columns: the linear solver is better at some of these models, the global one at
