@@ -142,7 +142,11 @@ class BigMWriter {
     constexpr int passes = 1000;  // a limit may follow from period to period
     declared_ = box_ = relations_.box;
     takeLimitsOfSums();
-    if (!BoundPropagator(relations_).tighten(box_, UNLIMITED, passes)) return false;
+    if (!BoundPropagator(relations_).tighten(box_, UNLIMITED, passes)) {
+      // A form that has no solution proves that the model has none, so it is written with wider limits.
+      box_ = relations_.box;
+      if (!BoundPropagator(relations_).tighten(box_, UNLIMITED, passes)) return false;
+    }
     for (Interval& values : box_) values = {settled(values.low), settled(values.high)};
     Relations alone = relations_;
     alone.rows.clear();

@@ -96,7 +96,9 @@ void BigMRows::holdKnown(const LinearForm& line, bool isOver, bool zeroIsOver, S
   const bool isDeclared =
       isOver ? low > 0 || (zeroIsOver && low == 0) : high < 0 || (!zeroIsOver && high == 0);
   if (isDeclared || !(isOver ? sides.above : sides.below)) return;
-  hold(isOver == zeroIsOver ? line : sum(line, isOver ? -1 : 1, {gapOf(line), {}}), isOver ? 'G' : 'L');
+  if (isOver == zeroIsOver) return hold(line, isOver ? 'G' : 'L');
+  hold(sum(line, isOver ? -1 : 1, {gapOf(line), {}}), isOver ? 'G' : 'L');
+  hasJumps |= wholeFactor(line) == 0;
 }
 
 LinearForm BigMRows::isOver(const LinearForm& line, const Interval& limits, bool zeroIsOver, Sides sides,
