@@ -65,8 +65,10 @@ void RangeReport::heading(std::string_view title, std::string_view object, std::
   writeBlank(ks_);
   const std::string toFirst = blanks(nameWidth_ + 1);
   writeLine(ks_, " " + toFirst + head("Current") + head("Allowable") + head("Allowable"));
-  writeLine(ks_, " " + rightJustified(object, nameWidth_ + 1) + head(current) + head("Increase") +
-                     head("Decrease"));
+  // A heading that is wider than the names takes room from the gap behind it.
+  const int wider = std::max(static_cast<int>(object.size()) - nameWidth_ - 1, 0);
+  writeLine(ks_, " " + rightJustified(object, nameWidth_ + 1) +
+                     rightJustified(current, headWidth_ + 1 - wider) + head("Increase") + head("Decrease"));
 }
 
 std::string RangeReport::field(double value) const {
