@@ -4,6 +4,7 @@
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QProgressDialog>
 
 #include "frontend/windows/page_setup.h"
 #include "frontend/windows/text_editor.h"
@@ -11,8 +12,13 @@
 namespace karst {
 namespace {
 
-/// Long lines go on in the next one; below the text stand its title and the number of the page.
-void paint(QTextDocument& text, QPrinter& printer, const QString& title) {
+/// Long lines go on in the next one; below the text stand its title and the number of the page. Whoever stops
+/// it gets the pages so far.
+void paint(QTextDocument& text, QPrinter& printer, const QString& title, QWidget& parent) {
+  QProgressDialog progress("Laying out the pages of " + title + "...", "&Stop", 0, 0, &parent);
+  progress.setWindowTitle("Print");
+  progress.setWindowModality(Qt::WindowModal);
+  progress.setMinimumDuration(500);
   QPainter painter(&printer);
   const QFont footerFont("Sans Serif", 8);
   painter.setFont(footerFont);
@@ -28,7 +34,8 @@ void paint(QTextDocument& text, QPrinter& printer, const QString& title) {
 
   const int first = std::max(printer.fromPage(), 1);
   const int last = printer.toPage() > 0 ? std::min(printer.toPage(), text.pageCount()) : text.pageCount();
-  for (int page = first; page <= last; ++page) {
+  progress.setRange(first - 1, last);
+  for (int page = first; page <= last && !progress.wasCanceled(); ++page) {
     if (page > first) printer.newPage();
     painter.drawText(paper, Qt::AlignBottom | Qt::AlignLeft, title);
     painter.drawText(paper, Qt::AlignBottom | Qt::AlignRight, QString::number(page));
@@ -41,6 +48,7 @@ void paint(QTextDocument& text, QPrinter& printer, const QString& title) {
     painter.setClipRect(shown.clip);
     text.documentLayout()->draw(&painter, shown);
     painter.restore();
+    progress.setValue(page);
   }
 }
 
@@ -52,14 +60,14 @@ void printText(TextEditor& editor, const QString& title) {
   QPrintDialog dialog(&printer, &editor);
   dialog.setOption(QAbstractPrintDialog::PrintSelection, editor.textCursor().hasSelection());
   if (dialog.exec() == QDialog::Accepted)
-    paint(*editor.printedText(printer.printRange() == QPrinter::Selection), printer, title);
+    paint(*editor.printedText(printer.printRange() == QPrinter::Selection), printer, title, editor);
 }
 
 void previewPages(TextEditor& editor, const QString& title) {
   QPrinter printer(QPrinter::HighResolution);
   setUpPrinter(printer, title);
   const std::unique_ptr<QTextDocument> text = editor.printedText(false);
-  showPages(printer, editor, [&](QPrinter& target) { paint(*text, target, title); });
+  showPages(printer, editor, [&](QPrinter& target) { paint(*text, target, title, editor); });
 }
 
 }  // namespace karst

@@ -3,6 +3,9 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPlainTextEdit>
+#include <QPrintDialog>
+#include <QPrinter>
+#include <QProgressDialog>
 #include <QPushButton>
 
 #include "frontend/core/recent_files.h"
@@ -291,6 +294,27 @@ TEST_F(DocumentErrands, ALongReportIsReadAtOnceAndBecomesComplete) {
   report->setText("short");
   QTest::qWait(20);
   EXPECT_EQ(report->text(), "short");
+}
+
+TEST_F(DocumentErrands, PrintingALongTextCanBeStopped) {
+  constexpr int lines = 60'000, mostOnAPage = 80;
+  top()->setText(QString("VALUE 1.000000\n").repeated(lines));
+  atNextDialog([](QDialog& dialog) {
+    auto* print = qobject_cast<QPrintDialog*>(&dialog);
+    ASSERT_NE(print, nullptr);
+    print->printer()->setOutputFileName(path("stopped.pdf"));
+    atNextDialog([](QDialog& progress) {
+      ASSERT_NE(qobject_cast<QProgressDialog*>(&progress), nullptr);
+      karst::press(progress, "&Stop");
+    });
+    dialog.done(QDialog::Accepted);
+  });
+  main().carryOut(CommandId::Print);
+  QFile file(path("stopped.pdf"));
+  ASSERT_TRUE(file.open(QFile::ReadOnly));
+  const auto pages = file.readAll().count("/Type /Page\n");
+  EXPECT_GT(pages, 0);
+  EXPECT_LT(pages, lines / mostOnAPage);
 }
 
 TEST_F(DocumentErrands, TheCommandWindowKeepsItsLastLines) {
