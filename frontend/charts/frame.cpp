@@ -24,6 +24,13 @@ QSizeF extentOf(const Axis& axis, const Tick& tick) {
                           : QSizeF(size.height(), size.width() + 2 * GAP);
 }
 
+/// Where labels are so wide that some have to go, every second one or so stays; 1: there is room for all.
+std::size_t labelStep(const Axis& axis, double widest) {
+  if (axis.ticks.size() < 2 || std::ranges::any_of(axis.ticks, &Tick::strong)) return 1;
+  const double apart = std::abs(axis.scale.at(axis.ticks[1].value) - axis.scale.at(axis.ticks[0].value));
+  return apart < 1 ? 1 : static_cast<std::size_t>(std::max(std::ceil((widest + 1) / apart), 1.0));
+}
+
 /// Which labels are shown: strong ones first, then as many others as there is room for.
 std::vector<bool> chooseLabels(const Axis& axis, double length) {
   double widest = 0;
@@ -33,11 +40,12 @@ std::vector<bool> chooseLabels(const Axis& axis, double length) {
   const int last = static_cast<int>(taken.size()) - 1;
   const double origin = std::min(axis.scale.start, axis.scale.end);
 
+  const std::size_t every = labelStep(axis, widest);
   std::vector<bool> shown(axis.ticks.size());
   for (const bool strong : {true, false})
     for (std::size_t i = 0; i < axis.ticks.size(); ++i) {
       const Tick& tick = axis.ticks[i];
-      if (tick.strong != strong || tick.label.isEmpty()) continue;
+      if (tick.strong != strong || tick.label.isEmpty() || i % every != 0) continue;
       const double half = (strong ? extentOf(axis, tick).height() : widest) / 2;
       const double centre = axis.scale.at(tick.value) - origin;
       const int from = std::clamp(static_cast<int>(centre - half), 0, last);

@@ -43,6 +43,20 @@ TEST(ChartPicture, BarsStandSideBySideOnZero) {
   EXPECT_EQ(tooltipOf(drawn.chart, drawn.mark(1, 1)), "New B = 4");
 }
 
+TEST(ChartPicture, NamesUnderBarsAreLeftOutByAPattern) {
+  ChartData data = dataOf(ChartType::Bar, {List(30, 1.0)});
+  for (int i = 0; i < 30; ++i) data.labels.push_back(QString("P%1").arg(i + 10));
+  for (int width = 600; width <= 1300; width += 10) {
+    const DrawnChart drawn(data, {width, 600});
+    std::vector<int> shown;
+    for (int i = 0; i < 30; ++i)
+      if (!drawn.text(data.labels[i]).isNull()) shown.push_back(i);
+    ASSERT_GE(shown.size(), 10U) << width;
+    for (std::size_t i = 2; i < shown.size(); ++i)
+      EXPECT_EQ(shown[i] - shown[i - 1], shown[1] - shown[0]) << "at a width of " << width;
+  }
+}
+
 TEST(ChartPicture, StackedBarsLieOnEachOther) {
   ChartData data = dataOf(ChartType::StackedBar, {{1, 2}, {3, 4}});
   const DrawnChart upright(data);
