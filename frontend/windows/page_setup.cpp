@@ -19,7 +19,7 @@ QPageLayout& pages() {
 
 void setUpPrinter(QPrinter& printer, const QString& title) {
   printer.setPageLayout(pages());
-  printer.setDocName(title);
+  printer.setDocName(QString(title).replace('/', '-'));  // a PDF file is called like that
 }
 
 void showPages(QPrinter& printer, QWidget& parent, const std::function<void(QPrinter&)>& paint) {

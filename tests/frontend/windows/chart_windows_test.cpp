@@ -124,7 +124,7 @@ TEST_F(ChartWindows, WhatCannotBeDrawnIsToldOnce) {
 }
 
 TEST_F(ChartWindows, AChartIsCopiedPrintedSavedClosedAndDrawnAgain) {
-  solve("@CHARTBAR('Sales', 'Region', 'Pieces', 'Sold', SOLD);");
+  solve("@CHARTBAR('Sales/Week', 'Region', 'Pieces', 'Sold', SOLD);");
   const QPointer window = main().findChild<ChartWindow*>();
   ASSERT_NE(window, nullptr);
   main().activate(window);
@@ -137,6 +137,7 @@ TEST_F(ChartWindows, AChartIsCopiedPrintedSavedClosedAndDrawnAgain) {
   atNextDialog([](QDialog& dialog) {
     auto* print = qobject_cast<QPrintDialog*>(&dialog);
     ASSERT_NE(print, nullptr);
+    EXPECT_EQ(print->printer()->docName(), "Sales-Week");
     print->printer()->setOutputFileName(path("printed.pdf"));
     dialog.done(QDialog::Accepted);
   });

@@ -317,6 +317,17 @@ TEST_F(DocumentErrands, PrintingALongTextCanBeStopped) {
   EXPECT_LT(pages, lines / mostOnAPage);
 }
 
+TEST_F(DocumentErrands, APreviewIsLargeEnoughToBeRead) {
+  type("MAX = X;");
+  QSize size;
+  atNextDialog([&](QDialog& preview) {
+    size = preview.size();
+    preview.reject();
+  });
+  main().carryOut(CommandId::PrintPreview);
+  EXPECT_GE(size.width(), 0.8 * main().screen()->availableSize().width());
+}
+
 TEST_F(DocumentErrands, TheCommandWindowKeepsItsLastLines) {
   main().carryOut(CommandId::CommandWindow);
   type("SET WNLINE 200");
