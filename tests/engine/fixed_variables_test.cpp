@@ -108,6 +108,8 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
       {"X = 3", solved, 3, 1, -none, none, true},
       {"59.002*X = 2397015.252", solved, 40626, 1, -none, none, true},          // off 40626 by rounding
       {"@EXP(X) + @INT(X) = 2.718281828459045", unsolved, NAN, 0, 0, 1, true},  // jumps at 1
+      {"X*1E-19 = 3", solved, 3e19},
+      {"X*1E-19 = -3", solved, -3e19, 0, -none, 0},
       {"@LOG(X) = 1", solved, std::exp(1), 1, 0, none},
       {"5*X + X = 24", solved, 4, 1.2345678, 0, none},  // one end of the bracket stays away from the root
       // steep functions, along which secants creep
@@ -143,7 +145,8 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
     const EquationResult result = solveEquation(ks, 1, 1);
     EXPECT_EQ(result.solved, c.isSolved) << c.equation;
     if (std::isnan(c.root)) continue;
-    EXPECT_NEAR(at(ks, ks.vars.variableValue, 1), c.root, 1e-5) << c.equation;
+    EXPECT_NEAR(at(ks, ks.vars.variableValue, 1), c.root, std::fmax(1e-5, 1e-14 * std::abs(c.root)))
+        << c.equation;
   }
 }
 

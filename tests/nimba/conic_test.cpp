@@ -481,8 +481,8 @@ TEST(Conic, AnIterationLimitProvesNothing) {
     Expr distance = 0;
     for (int j = 0; j < 12; ++j) distance = distance + pow(model.column(0, 100, type) - (j + 0.5), 2);
     model.minimise(distance);
-    const Expr x = model.column(0, 100, type), y = model.column(0, 100);
-    model.row(x * x + y * y, 'L', 50);
+    const Expr x = model.column(0, 100, type), y = model.column(0, 100), far = model.column(0, 7);
+    model.row(x * x + y * y - far * far, 'L', 0);
     model.row(x + y, 'G', 7.5);
     ASSERT_EQ(model.load(), 0);
     NBsetModelIntParameter(model.handle, barrierLimit, type == 'C' ? 2 : 1000);
