@@ -13,11 +13,11 @@
 namespace karst {
 namespace {
 
-constexpr double ROOT_TOLERANCE = 1e-12;
-constexpr double NARROW = 1e-14;   // width of a finished bracket, relative to the root
-constexpr double TINY = 1e-300;    // the same for a root at zero
-constexpr double INFINITE = 1e29;  // some functions give 1e30 for infinity
-constexpr int STEPS_TRACED = 3;    // trace level
+constexpr double ROOT_TOLERANCE = 1e-12;  // of a root, relative to it, and of residuals in ordinary units
+constexpr double NARROW = 1e-14;          // width of a finished bracket, relative to the root
+constexpr double TINY = 1e-300;           // the same for a root at zero
+constexpr double INFINITE = 1e29;         // some functions give 1e30 for infinity
+constexpr int STEPS_TRACED = 3;           // trace level
 
 /// One row as a function of one variable, in which it is strictly monotone.
 class Equation {
@@ -35,17 +35,30 @@ class Equation {
   struct Point {
     double x, f = NAN;  ///< NaN: the row is undefined or infinite there
 
-    bool isRoot() const { return std::abs(f) <= ROOT_TOLERANCE; }
     bool isDefined() const { return !std::isnan(f); }
   };
   using Root = std::optional<Point>;
   static bool isBetween(const Point& a, const Point& b) {
-    return (a.f < 0 && b.f > 0) || (a.f > 0 && b.f < 0);
+    return (a.f <= 0 && b.f >= 0) || (a.f >= 0 && b.f <= 0);
   }
   bool isClose(const Point& root) const { return std::abs(root.f) <= margin_ * scale_; }
-  bool mayHold(double x) const { return x >= range_.low - margin_ && x <= range_.high + margin_; }
+  /// How far a bound may be violated.
+  double marginOf(double bound) const {
+    return bound == 0 ? margin_ : margin_ * std::fmin(1, std::abs(bound));
+  }
+  bool mayHold(double x) const {
+    return x >= range_.low - marginOf(range_.low) && x <= range_.high + marginOf(range_.high);
+  }
 
   Point evaluate(double x);
+  Point before(double x) { return evaluate(x - ROOT_TOLERANCE * std::abs(x)); }
+  Point after(double x) { return evaluate(x + ROOT_TOLERANCE * std::abs(x)); }
+  bool changesSignAt(double x) { return isBetween(before(x), after(x)); }
+  bool isFlatAt(double x) { return before(x).f == after(x).f; }
+  /// A small residual alone says nothing: in farads or metres it may be as large as the row's terms.
+  bool isRoot(const Point& point) {
+    return point.f == 0 || (std::abs(point.f) <= ROOT_TOLERANCE && changesSignAt(point.x));
+  }
   Root secant(Point a, Point b);
   Point findDefined();
   Root searchFrom(const Point& start);
@@ -82,15 +95,20 @@ EquationResult Equation::solve() {
   if (range_.low > range_.high) return {false};
   const double given = at(ks_, ks_.vars.variableValue, slot_);
   const Point start = evaluate(std::clamp(integer_ ? nearestInteger(given) : given, range_.low, range_.high));
-  if (start.isRoot()) return accept(start);
+  if (isRoot(start)) return accept(start);
 
   // A row of the form x - constant is solved by its value at zero.
   const Point zero = evaluate(0), guess = zero.isDefined() ? evaluate(-zero.f) : zero;
-  if (guess.isRoot() && range_.holds(guess.x)) return accept(guess);
-  scale_ = std::fmax(1, std::fmin(std::abs(start.f), std::abs(zero.f)));
+  if (range_.holds(guess.x) && isRoot(guess)) return accept(guess);
+
+  const Point other = start.x != 0 && zero.isDefined()
+                          ? zero
+                          : evaluate(std::clamp(2 * start.x + 1, range_.low, range_.high));
+  // Below 1 only where the row neither is nor changes by more.
+  const double change = std::abs(start.f - other.f), atZero = std::abs(zero.f);
+  scale_ = std::fmax(std::fmin(1, std::fmax(change, atZero)), std::fmin(std::abs(start.f), atZero));
 
   // With a tiny coefficient, a row only changes far out.
-  const Point other = start.x != 0 ? zero : guess;
   Point far = start;
   for (double x = 1e6; far.f == other.f && x < INFINITE; x *= 1e6)
     far = evaluate(std::clamp(range_.high > 0 ? x : -x, range_.low, range_.high));
@@ -98,8 +116,9 @@ EquationResult Equation::solve() {
   const bool undefined = undefined_;
   if (!root) root = searchFrom(start.isDefined() ? start : findDefined());
   undefined_ = undefined;
-  // A function may be flat where rounding keeps it from zero.
-  if (!root && std::abs(nearest_.f) <= std::min(ROOT_TOLERANCE * scale_, margin_)) root = nearest_;
+  // Rounding may keep a function from zero where it's flat.
+  if (!root && std::abs(nearest_.f) <= std::min(ROOT_TOLERANCE * scale_, margin_) && isFlatAt(nearest_.x))
+    root = nearest_;
   return root ? accept(*root) : finish(nearest_, false);
 }
 
@@ -111,8 +130,7 @@ Equation::Root Equation::secant(Point a, Point b) {
     const Point next = evaluate(x);
     if (!(std::abs(next.f) < std::abs(b.f) / 2)) {
       // After a steep stretch the steps are short anywhere.
-      const bool isLast = std::abs(x - b.x) <= width &&
-                          (b.isRoot() || isBetween(evaluate(b.x - width), evaluate(b.x + width)));
+      const bool isLast = std::abs(x - b.x) <= width && changesSignAt(b.x);
       return isLast ? Root(b) : Root();
     }
     a = b;
@@ -132,13 +150,13 @@ Equation::Point Equation::findDefined() {
 
 /// Goes from a point to where the residual shrinks, in steps that double, until its sign changes.
 Equation::Root Equation::searchFrom(const Point& start) {
-  constexpr int mostSteps = 60;
+  constexpr int mostSteps = 100;
   for (const int direction : {1, -1}) {
     Point last = start;
     double step = direction * std::max(std::abs(start.x), 1.0);
     for (int n = 0; n < mostSteps; ++n, step *= 2) {
       double x = std::clamp(start.x + step, range_.low, range_.high);
-      if (x == last.x) x += direction * margin_;  // bounds may be violated that much
+      if (x == last.x) x += direction * marginOf(x);  // on a bound
       const Point next = evaluate(x);
       if (next.f == 0) return next;
       if (isBetween(last, next)) return narrow(last, next);
@@ -183,7 +201,7 @@ EquationResult Equation::accept(const Point& root) {
   if (!integer_) return finish(root, true);
   const Point there = evaluate(nearestInteger(root.x));
   // Where the row is flat, the rounding error of the root is larger than that of its residual.
-  if (!there.isRoot() && std::abs(there.x - root.x) > ROOT_TOLERANCE * std::max(1.0, std::abs(root.x)))
+  if (!isRoot(there) && std::abs(there.x - root.x) > ROOT_TOLERANCE * std::max(1.0, std::abs(root.x)))
     return finish(root, false, root.x);
   // The function may jump at the integer, so the rounded value is a root only if the equation holds there,
   // too.

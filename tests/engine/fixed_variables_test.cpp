@@ -150,6 +150,39 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
   }
 }
 
+TEST_F(EquationSolver, KnowsNoUnits) {
+  constexpr double unlimited = 1e307;
+  struct {
+    const char* equation;
+    double root;  // NaN: none
+    double start = 1.2345678, upper = unlimited;
+    bool integer = false;
+  } const cases[] = {
+      {"8.854E-16/X = 1E-12", 8.854e-4},
+      {"X^4 = 1E-14", std::pow(1e-14, 0.25)},
+      {"6.626E-34*X = 3E-19", 3e-19 / 6.626e-34},
+      {"3E8/X = 1E-10", 3e18},
+      {"1E-15*@EXP(X/1E-9) = 2E-15", 1e-9 * std::log(2), 0},
+      {"1E-15*@EXP(X) = 5E-16", NAN},  // below its least value
+      {"1E-15/X = 1E-19", NAN, 1, 9999},
+      {"X = 2E-12", NAN, 1, 1E-12},
+      {"1E-19*X = 5E-19", 5, 1, unlimited, true},
+      {"1E-19*X = 2.5E-19", NAN, 1, unlimited, true},
+      {"0.3 = 0.1*3 + X^2", 0},  // 5.6e-17 are missing
+      {"0.1*3 = 0.3 + X", 0, 0},
+  };
+  for (const auto& c : cases) {
+    compile(c.equation);
+    at(ks, ks.vars.variableValue, 1) = c.start;
+    at(ks, ks.vars.lowerBound, 1) = 0;
+    at(ks, ks.vars.upperBound, 1) = c.upper;
+    at(ks, ks.vars.isInteger, 1) = c.integer;
+    EXPECT_EQ(solveEquation(ks, 1, 1).solved, !std::isnan(c.root)) << c.equation;
+    if (std::isnan(c.root)) continue;
+    EXPECT_NEAR(at(ks, ks.vars.variableValue, 1), c.root, 1e-10 * c.root + 1e-15) << c.equation;
+  }
+}
+
 TEST_F(EquationSolver, FindsRootsCloseToTheEdgeOfTheDomain) {
   const struct {
     const char* equation;
