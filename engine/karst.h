@@ -14,8 +14,9 @@
 //
 // Then the host frees the record. Each thread may have engines of its own, which work side by side; one
 // engine takes one call at a time: a callback may ask it for what it knows, but calls that would end it, or
-// compile or drop the model that is being solved, do nothing then. A process has only one R: engines whose models use it take turns. Before
-// INIT and after the end every call is harmless: it answers as an engine does that has no memory and no model.
+// compile or drop the model that is being solved, do nothing then. A process has only one R: engines whose
+// models use it take turns. Before INIT and after the end every call is harmless: it answers as an engine does
+// that has no memory and no model.
 //
 // Arguments
 //
@@ -23,7 +24,7 @@
 //   - `pool` is the memory that INTMEM was given. Other calls don't look at it: NULL will do, as it must
 //     while KARST runs on memory of its own.
 //   - Names of a model's objects, and of files, end with NUL; a name's length isn't looked at. Where the
-//     length of another text counts, the text may also end earlier, with NUL.
+//     length of another text counts, the text may also end earlier, with NUL. NULL is an empty text.
 //   - A buffer for a text is never filled beyond the length that follows it. What doesn't fit is left out.
 //
 // What goes wrong is told by a message: on the standard output, where all text of the engine goes, and
@@ -307,7 +308,8 @@ KARST_API void DBUSER(KarstState* state, const int* mode, char* user, int userLe
                       int passwordLength);
 KARST_API void DEFPARAM(KarstState* state);  // restores all defaults
 // All options of the SET command in the order of engine/kernel/options.def: each array has 138 entries. Kind
-// 1 = integer, 2 = real, 0 = both. A maximum of -1 is none. RECTOLS takes the values of the first *n back.
+// 1 = integer, 2 = real, 0 = both. A maximum of -1 is none. RECTOLS takes the values of the first *n back,
+// but for those that SET refuses.
 KARST_API void RETTOLS(KarstState* state, int* count, int* kinds, double* reals, double* realDefaults,
                        double* realMinima, double* realMaxima, int* integers, int* integerDefaults,
                        int* integerMinima, int* integerMaxima);

@@ -81,8 +81,12 @@ int RETTOLS(const KSTTYPE& ks, const OptionColumns& columns) {
 }
 
 void RECTOLS(KSTTYPE& ks, std::span<const double> reals, std::span<const int> integers) {
-  std::copy_n(reals.begin(), std::min<std::size_t>(reals.size(), OPTION_COUNT), ks.options.reals);
-  std::copy_n(integers.begin(), std::min<std::size_t>(integers.size(), OPTION_COUNT), ks.options.integers);
+  const std::size_t count = std::min({reals.size(), integers.size(), std::size_t{OPTION_COUNT}});
+  for (std::size_t i = 0; i < count; ++i) {
+    if (!acceptsValue(ks, static_cast<int>(i) + 1, integers[i], reals[i])) continue;  // it keeps its own
+    ks.options.reals[i] = reals[i];
+    ks.options.integers[i] = integers[i];
+  }
   forgetUnusedModule(ks);
 }
 

@@ -23,8 +23,14 @@ inline int logical(bool value) {
   return value ? -1 : 0;
 }
 
+/// What a host leaves out is an empty text.
+inline const char* given(const char* text) {
+  return text == nullptr ? "" : text;
+}
+
 /// A text may end before its length, with a NUL.
 inline std::string textOf(const char* text, int length) {
+  if (text == nullptr) return {};
   const std::string_view all(text, static_cast<std::size_t>(std::max(length, 0)));
   return std::string(all.substr(0, all.find('\0')));
 }

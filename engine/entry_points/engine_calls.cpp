@@ -17,7 +17,8 @@
 // The exported names. Each turns the arguments into C++ ones and forwards at once. What hosts read of a model
 // is in host_view_calls.cpp.
 
-using karst::copyEndedText, karst::copyText, karst::isTrue, karst::logical, karst::of, karst::textOf;
+using karst::copyEndedText, karst::copyText, karst::given, karst::isTrue, karst::logical, karst::of,
+    karst::textOf;
 
 // --- a run of the engine
 
@@ -80,7 +81,7 @@ void GETBLKADDR(KarstPool*, KarstState* state, const int* handle, void** address
 // --- command input
 
 void TAKE(KarstPool*, KarstState* state, const char* name, int) {
-  karst::runCommandFile(of(state), name);
+  karst::runCommandFile(of(state), given(name));
 }
 void DOMEMTAKE(KarstState* state, int* status) {
   *status = karst::startScript(of(state)) ? 0 : 1;
@@ -111,7 +112,7 @@ void LOOK2(KarstPool*, KarstState* state, const int* from, const int* to, const 
   karst::TextListing how{.numbers = isTrue(numbers),
                          .header = isTrue(header),
                          .longLines = isTrue(wrap) ? karst::LongLines::Cut : karst::LongLines::Folded,
-                         .indent = *indent};
+                         .indent = std::clamp(*indent, 0, karst::option(karst::opt::LINLEN).integerMinimum)};
   const std::string password = textOf(key, keyLength);
   if (*mode == 1) how.password = password;
   karst::KSTTYPE& ks = of(state);
@@ -124,7 +125,7 @@ void LOADMPFILE(KarstPool*, KarstState* state, const char* name, int, const int*
   constexpr int mps = 1, mpi = 2;
   const karst::SolverFile mpsForm = isTrue(format) ? FixedMps : FreeMps;
   const karst::SolverFile kind = *type == mps ? mpsForm : *type == mpi ? Mpi : Lp;
-  *status = static_cast<int>(karst::importModel(of(state), name, kind));
+  *status = static_cast<int>(karst::importModel(of(state), given(name), kind));
 }
 int COMPILE(KarstPool*, KarstState* state, const int* mode) {
   return logical(!karst::isAtWork(of(state)) && karst::compileModel(of(state), *mode));
@@ -211,7 +212,7 @@ void ERRMSH(KarstPool*, KarstState* state, const int* number) {
   karst::showMessage(of(state), *number);
 }
 void DODIVE(KarstState* state, const int* nameLength, const char* name, const char* mode, int* status) {
-  *status = karst::divertOutput(of(state), textOf(name, *nameLength), mode);
+  *status = karst::divertOutput(of(state), textOf(name, *nameLength), given(mode));
 }
 void DORVRT(KarstState* state) {
   karst::endDiversion(of(state));
@@ -252,13 +253,13 @@ void RECTOLS(KarstState* state, const int* n, const double* reals, const int* in
 }
 void GETCONFIG(KarstState* state, const char* folder1, int, const char* folder2, int, const int*, int* found,
                int* status) {
-  const karst::ConfigurationRead read = karst::readConfiguration(of(state), folder1, folder2);
+  const karst::ConfigurationRead read = karst::readConfiguration(of(state), given(folder1), given(folder2));
   *found = logical(read.found);
   *status = read.faulty;
 }
 void PUTCONFIG(KarstState* state, const char* folder1, int, const char* folder2, int, const int*,
                int* status) {
-  *status = karst::writeConfiguration(of(state), folder1, folder2) ? 0 : -1;
+  *status = karst::writeConfiguration(of(state), given(folder1), given(folder2)) ? 0 : -1;
 }
 void GETCFGLOC(KarstState* state, char* path, int length) {
   copyEndedText(karst::configurationPlace(of(state)), path, length);

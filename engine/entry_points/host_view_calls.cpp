@@ -28,7 +28,7 @@ void copyName(KSTTYPE& ks, const NameTable& table, int number, char* name, int w
 
 /// A name that ends with a NUL, or is as long as names can be.
 std::string_view nameOf(const char* name) {
-  return {name, strnlen(name, NAME_WIDTH)};
+  return {karst::given(name), strnlen(karst::given(name), NAME_WIDTH)};
 }
 
 /// The number of a name if it stands for this kind of object, else 0.

@@ -9,7 +9,7 @@
 // The exported names that give a host tables: they come in blocks of the memory pool, which the host
 // releases.
 
-using karst::KSTTYPE, karst::of;
+using karst::given, karst::KSTTYPE, karst::of;
 
 namespace {
 
@@ -81,7 +81,7 @@ int BUILDLISTTABLE(KarstPool*, KarstState* state, const int* mode, const char* n
     return karst::logical(false);
   };
   karst::ListTable table;
-  if (!karst::BUILDLISTTABLE(ks, *mode, name, table)) return fail();
+  if (!karst::BUILDLISTTABLE(ks, *mode, given(name), table)) return fail();
   if (fill(ks, cellKinds, table.cellKinds) != 0 || fill(ks, cellReferences, table.cellReferences) != 0 ||
       fill<char>(ks, text, table.text) != 0 || fill<double>(ks, numbers, table.numbers) != 0 ||
       fill<char>(ks, heads, table.heads) != 0 || fill(ks, headStarts, table.headStarts) != 0) {
@@ -98,18 +98,18 @@ int BUILDLISTTABLE(KarstPool*, KarstState* state, const int* mode, const char* n
 int SETLISTREPORT(KarstPool*, KarstState* state, const int* mode, const int*, int* headLines, int* count,
                   const char* name, int) {
   std::vector<int> lines;
-  const bool done = karst::SETLISTREPORT(of(state), *mode, name, lines);
+  const bool done = karst::SETLISTREPORT(of(state), *mode, given(name), lines);
   copyLines(lines, count, headLines);
   return karst::logical(done);
 }
 void ATTRTABLEREPORT(KarstPool*, KarstState* state, const char* name, int, int* count, int* headLines) {
   std::vector<int> lines;
-  karst::ATTRTABLEREPORT(of(state), name, lines);
+  karst::ATTRTABLEREPORT(of(state), given(name), lines);
   copyLines(lines, count, headLines);
 }
 void SETTABLEREPORT(KarstPool*, KarstState* state, const char* name, int, int* count, int* headLines) {
   std::vector<int> lines;
-  karst::SETTABLEREPORT(of(state), name, lines);
+  karst::SETTABLEREPORT(of(state), given(name), lines);
   copyLines(lines, count, headLines);
 }
 
@@ -119,7 +119,7 @@ void EXPORTX(KarstPool*, KarstState* state, const char* workbook, int, const int
   constexpr int longestPath = 800, mostIndices = karst::MAX_DIMENSION;
   const auto packed = [](const char* text, const int* ends, int k) {
     const int start = k == 0 ? 0 : ends[k - 1];
-    return std::string(text + start, static_cast<std::size_t>(std::max(ends[k] - start, 0)));
+    return karst::textOf(text == nullptr ? text : text + start, ends[k] - start);
   };
   std::vector<karst::ExportedObject> objects;
   for (int k = 0; k < *objectCount; ++k) objects.push_back({packed(names, nameEnds, k), kinds[k]});
@@ -127,7 +127,7 @@ void EXPORTX(KarstPool*, KarstState* state, const char* workbook, int, const int
   for (int k = 0; k < *rangeCount; ++k) rangeNames.push_back(packed(ranges, rangeEnds, k));
   std::optional<karst::SolveFigure> figure;
   if (*objectCount < 0) figure = static_cast<karst::SolveFigure>(*objectCount);
-  const std::string path(workbook, strnlen(workbook, longestPath));
+  const std::string path = karst::textOf(workbook, longestPath);
   *status = karst::exportToWorkbook(of(state), path, objects, figure, rangeNames,
                                     {indices, indices == nullptr ? 0U : mostIndices}, karst::isTrue(report));
 }

@@ -11,10 +11,10 @@ namespace karst {
 
 namespace {
 
-constexpr int WIDEST_LINE = 800;
-
 int textLength(KSTTYPE& ks) {
-  return ks.model.lineCount < 1 || ks.model.hidden != 0 ? 0 : at(ks, ks.model.lineStart, ks.model.lineCount + 1) - 1;
+  return ks.model.lineCount < 1 || ks.model.hidden != 0
+             ? 0
+             : at(ks, ks.model.lineStart, ks.model.lineCount + 1) - 1;
 }
 
 /// Pool word where a block begins.
@@ -117,8 +117,10 @@ void setItem(KSTTYPE& ks, int number, int integer, double real) {
   if (item == StateItem::RowSyntax) return setModelSyntax(ks, integer);
   if (item == StateItem::Busy) ks.run.busy = integer == 0 ? 0 : -1;
   if (item == StateItem::TraceLevel && ks.model.hidden != 0) return;  // a trace lists the model
+  const Option& width = option(opt::LINLEN);
   if (int* const word = integerWord(ks, number))
-    *word = item == StateItem::LINLEN ? std::min(integer, WIDEST_LINE) : integer;
+    *word =
+        item == StateItem::LINLEN ? std::clamp(integer, width.integerMinimum, width.integerMaximum) : integer;
   if (double* const word = realWord(ks, number)) *word = real;
 }
 

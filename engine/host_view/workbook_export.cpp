@@ -17,6 +17,7 @@ TableItem itemOf(KSTTYPE& ks, const ExportedObject& object, int indices) {
       throw RunEnd{RunStatus::Unsupported};
     return {ITEM_INDEX, place};
   }
+  if (object.kind < 0 || object.kind > ITEM_SET) throw RunEnd{RunStatus::Unsupported};
   constexpr int quantities = 4;
   int number = 0;
   switch (findSymbol(ks, object.name, number)) {
@@ -74,6 +75,7 @@ int exportToWorkbook(KSTTYPE& ks, const std::string& workbook, std::span<const E
                      std::span<const int> indices, bool report) {
   int status = 0;
   try {
+    if (figure && *figure < SolveFigure::Bound) throw RunEnd{RunStatus::BadOleArguments};
     std::vector<std::string> arguments{workbook};
     arguments.insert(arguments.end(), ranges.begin(), ranges.end());
     OutputValues values{.figure = figure, .indices = indices};

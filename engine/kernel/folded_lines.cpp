@@ -1,5 +1,7 @@
 #include "engine/kernel/folded_lines.h"
 
+#include <algorithm>
+
 #include "engine/kernel/number_text.h"
 
 namespace karst {
@@ -14,7 +16,7 @@ std::vector<std::string> foldedLines(std::string_view text, std::size_t width, s
     while (room > width / 2 && !beginsLetter(text[room])) --room;
     lines.push_back(before + std::string(text.substr(0, room)));
     text.remove_prefix(room);
-    before.assign(margin, ' ');
+    before.assign(std::min(margin, width / 2), ' ');
   }
   lines.push_back(before + std::string(text));
   return lines;

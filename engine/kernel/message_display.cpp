@@ -153,8 +153,7 @@ void showEnding(KSTTYPE& ks, int unit, MessageEnding ending) {
 void writeText(KSTTYPE& ks, int unit, std::string_view text) {
   const std::size_t width = integerOption(ks, opt::LINLEN);
   for (const std::string& line : messageLines(ks, text))
-    for (const std::string& piece :
-         foldedLines(line, width, std::min(line.find_first_not_of(' '), width / 2)))
+    for (const std::string& piece : foldedLines(line, width, line.find_first_not_of(' ')))
       writeLineTo(ks, unit, piece);
 }
 

@@ -9,10 +9,10 @@
 namespace karst::nimba {
 namespace {
 
-bool validColumns(const ModelData& data, const int* columns, size_t count) {
-  return count == 0 || (columns && std::all_of(columns, columns + count, [&](int column) {
-                          return column >= 0 && column < data.columns;
-                        }));
+/// Whether these are columns of the model. A list that is longer than the model isn't read.
+bool validColumns(const ModelData& data, const int* columns, int count) {
+  const auto exists = [&](int column) { return column >= 0 && column < data.columns; };
+  return count == 0 || (columns && count <= data.columns && std::all_of(columns, columns + count, exists));
 }
 
 }  // namespace
@@ -137,6 +137,7 @@ int NBloadVarStartPointPartial(NBmodel* model, int count, const int* columns, co
 
 int NBloadMIPVarStartPointPartial(NBmodel* model, int count, const int* columns, const int* values) {
   if (!model || count < 0 || (count > 0 && (!columns || !values))) return NB_ERR_ARGUMENT;
+  if (!validColumns(model->data, columns, count)) return NB_ERR_INDEX;
   const std::vector<double> numbers(values, values + count);
   return NBloadVarStartPointPartial(model, count, columns, numbers.data());
 }

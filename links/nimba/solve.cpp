@@ -495,7 +495,7 @@ using namespace karst::nimba;
 extern "C" {
 
 int NBoptimize(NBmodel* model, int method, int* status) {
-  if (method < NB_METHOD_FREE || method > NB_METHOD_BARRIER) method = NB_METHOD_FREE;
+  if (method < NB_METHOD_FREE || method > NB_METHOD_BARRIER) return NB_ERR_ARGUMENT;
   return guarded(model, status, [&] {
     return solveInNaturalUnits(*model, [&](NBmodel& form, bool) {
       return Driver(form, Goal::Continuous, !isLinearized(form), method).run();

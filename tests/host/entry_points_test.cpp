@@ -227,6 +227,10 @@ TEST_F(EntryPoints, ExchangeTheOptions) {
   read();
   EXPECT_EQ(integers[LINLEN - 1], 100);
   EXPECT_EQ(reals[ILFTOL - 1], 0.5);
+  integers[LINLEN - 1] = 0;  // not allowed: it keeps its value
+  RECTOLS(state, &count, reals, integers);
+  read();
+  EXPECT_EQ(integers[LINLEN - 1], 100);
 
   const std::string folder = ownFolder();
   const int width = 260;

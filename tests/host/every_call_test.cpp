@@ -35,6 +35,9 @@ std::vector<Call> everyCall(int room) {
     for (int& handle : handles) RLSBLK(state, &handle);
   };
   const auto unset = [] { std::ranges::fill(handles, 4711); };  // they are written, not read
+  static bool areNamesMissing;
+  areNamesMissing = room == 0;
+  static const auto given = [](const char* name) { return areNamesMissing ? nullptr : name; };
   using Pool = KarstPool*;
   using State = KarstState*;
   const auto named = [room](auto call) {
@@ -46,7 +49,7 @@ std::vector<Call> everyCall(int room) {
   const auto outline = [room](auto write) {
     return [write, room](Pool pool, State state) {
       count = 2;
-      write(pool, state, "X", 1, &count, integers[0]);
+      write(pool, state, given("X"), 1, &count, integers[0]);
     };
   };
   const std::string file = ownFolder() + "call.txt";
@@ -64,7 +67,7 @@ std::vector<Call> everyCall(int room) {
          void* place;
          GETBLKADDR(p, s, &NO, &place);
        }},
-      {"TAKE", [](Pool p, State s) { TAKE(p, s, "none", 1); }},
+      {"TAKE", [](Pool p, State s) { TAKE(p, s, given("none"), 1); }},
       {"DOMEMTAKE",
        [](Pool, State s) {
          DOMEMTAKE(s, &status);
@@ -83,9 +86,9 @@ std::vector<Call> everyCall(int room) {
          n = 0;
          GTLINE(p, s, &ONE, &n, text.text, room);
        }},
-      {"LOADMPFILE", [](Pool p, State s) { LOADMPFILE(p, s, "none", 1, &ONE, &NO, &status); }},
+      {"LOADMPFILE", [](Pool p, State s) { LOADMPFILE(p, s, given("none"), 1, &ONE, &NO, &status); }},
       {"COMPILE", [](Pool p, State s) { COMPILE(p, s, &NO); }},
-      {"LOOK2", [](Pool p, State s) { LOOK2(p, s, &ONE, &ONE, &NO, " ", 1, &NO, &NO, &NO, &NO); }},
+      {"LOOK2", [](Pool p, State s) { LOOK2(p, s, &ONE, &ONE, &NO, given(" "), 1, &NO, &NO, &NO, &NO); }},
       {"NEEDTOGENERATE", [](Pool p, State s) { NEEDTOGENERATE(p, s); }},
       {"USEMODEL",
        [](Pool p, State s) {
@@ -104,25 +107,26 @@ std::vector<Call> everyCall(int room) {
          Room text(room);
          GETTITLE(p, s, text.text, room);
        }},
-      {"SOLVER", [](Pool p, State s) { SOLVER(p, s, &NO, &NO, nullptr, &ONE, &NO, " ", 1, &YES); }},
+      {"SOLVER", [](Pool p, State s) { SOLVER(p, s, &NO, &NO, nullptr, &ONE, &NO, given(" "), 1, &YES); }},
       {"RESULTSUMMARY", [](Pool p, State s) { RESULTSUMMARY(p, s); }},
       {"DODEBUG", [](Pool p, State s) { DODEBUG(p, s, &NO, &NO, &NO); }},
       {"LOADNAMES", [](Pool p, State s) { LOADNAMES(p, s, &NO, &status); }},
       {"SOLSTATUS", [](Pool, State s) { SOLSTATUS(s, &status); }},
       {"TSTOPT", [](Pool p, State s) { TSTOPT(p, s, &status); }},
-      {"OUTSOL", [](Pool p, State s) { OUTSOL(p, s, &YES, " ", 1, &NO, " ", 1, &NO, &YES, &NO); }},
+      {"OUTSOL",
+       [](Pool p, State s) { OUTSOL(p, s, &YES, given(" "), 1, &NO, given(" "), 1, &NO, &YES, &NO); }},
       {"DORANGE", [](Pool p, State s) { DORANGE(p, s); }},
       {"RESTOREMULTISOL", [](Pool p, State s) { RESTOREMULTISOL(p, s, &ONE, &status); }},
       {"ENDRUN", [](Pool p, State s) { ENDRUN(p, s); }},
       {"GETMULTIMIPOBJVALS", [](Pool p, State s) { GETMULTIMIPOBJVALS(p, s, reals[0]); }},
-      {"GETMULTIMIPTRADEOFFS", [](Pool p, State s) { GETMULTIMIPTRADEOFFS(p, s, "X", 1, reals[0]); }},
+      {"GETMULTIMIPTRADEOFFS", [](Pool p, State s) { GETMULTIMIPTRADEOFFS(p, s, given("X"), 1, reals[0]); }},
       {"GETSETNAME", named(GETSETNAME)},
       {"GTATTR", named(GTATTR)},
       {"GTSCLR", named(GTSCLR)},
       {"GTROWN", named(GTROWN)},
-      {"GETSCALARCLASS", [](Pool p, State s) { GETSCALARCLASS(p, s, "X", 1); }},
-      {"GETROWLENGTH", [](Pool p, State s) { GETROWLENGTH(p, s, "LIMIT", 1, &n); }},
-      {"GETATTRLENGTH", [](Pool p, State s) { GETATTRLENGTH(p, s, "SHIP", 1, &n); }},
+      {"GETSCALARCLASS", [](Pool p, State s) { GETSCALARCLASS(p, s, given("X"), 1); }},
+      {"GETROWLENGTH", [](Pool p, State s) { GETROWLENGTH(p, s, given("LIMIT"), 1, &n); }},
+      {"GETATTRLENGTH", [](Pool p, State s) { GETATTRLENGTH(p, s, given("SHIP"), 1, &n); }},
       {"GETROWNAMES",
        [=](Pool p, State s) {
          Room text(n = room);
@@ -137,16 +141,16 @@ std::vector<Call> everyCall(int room) {
          GETATTRNAMES(p, s, &ONE, &place, &n, &NO, &count, &status);
        }},
       {"GETATTRVALUES", [](Pool p, State s) { GETATTRVALUES(p, s, &ONE, &NO, &count, reals[0], &status); }},
-      {"GETVARPRIMAL", [](Pool, State s) { GETVARPRIMAL(s, "SHIP", 1, reals[0]); }},
-      {"GETSETINDEX", [](Pool p, State s) { GETSETINDEX(p, s, "TOWN", 1); }},
+      {"GETVARPRIMAL", [](Pool, State s) { GETVARPRIMAL(s, given("SHIP"), 1, reals[0]); }},
+      {"GETSETINDEX", [](Pool p, State s) { GETSETINDEX(p, s, given("TOWN"), 1); }},
       {"GETSETLENGTH", [](Pool p, State s) { GETSETLENGTH(p, s, &ONE); }},
       {"GETSETMEMBERNAME",
        [=](Pool p, State s) {
          Room text(n = room);
          GETSETMEMBERNAME(p, s, &ONE, &ONE, &n, text.text, room);
        }},
-      {"GETATTRINDEX", [](Pool p, State s) { GETATTRINDEX(p, s, "SHIP", 1); }},
-      {"GETATTRSET", [](Pool p, State s) { GETATTRSET(p, s, "SHIP", 1); }},
+      {"GETATTRINDEX", [](Pool p, State s) { GETATTRINDEX(p, s, given("SHIP"), 1); }},
+      {"GETATTRSET", [](Pool p, State s) { GETATTRSET(p, s, given("SHIP"), 1); }},
       {"GETNODELABELS",
        [=](Pool p, State s) {
          Room text(room);
@@ -156,7 +160,7 @@ std::vector<Call> everyCall(int room) {
       {"GETINDEXSET",
        [=](Pool p, State s) {
          Room text(room);
-         GETINDEXSET(p, s, "SHIP", 1, &text.size, text.text, room, &n, &count);
+         GETINDEXSET(p, s, given("SHIP"), 1, &text.size, text.text, room, &n, &count);
        }},
       {"GETHISTOGRAM",
        [](Pool, State s) {
@@ -195,18 +199,18 @@ std::vector<Call> everyCall(int room) {
       {"BUILDLISTTABLE",
        [=](Pool p, State s) {
          unset();
-         BUILDLISTTABLE(p, s, &ONE, "TOWN", 1, &handles[0], &handles[1], &handles[2], &handles[3],
+         BUILDLISTTABLE(p, s, &ONE, given("TOWN"), 1, &handles[0], &handles[1], &handles[2], &handles[3],
                         &handles[4], &handles[5], &n, &n, &n, &n);
          giveBack(s);
        }},
       {"SETLISTREPORT",
-       [](Pool p, State s) { SETLISTREPORT(p, s, &ONE, &ONE, integers[0], &(count = 1), "TOWN", 1); }},
+       [](Pool p, State s) { SETLISTREPORT(p, s, &ONE, &ONE, integers[0], &(count = 1), given("TOWN"), 1); }},
       {"ATTRTABLEREPORT", outline(ATTRTABLEREPORT)},
       {"SETTABLEREPORT", outline(SETTABLEREPORT)},
       {"EXPORTX",
        [](Pool p, State s) {
-         EXPORTX(p, s, "none.xlsx", 1, &ONE, "SHIP", 1, &ONE, "SHIP", 1, &FOUR, &FOUR, &ONE, &NO, nullptr,
-                 &status);
+         EXPORTX(p, s, given("none.xlsx"), 1, &ONE, given("SHIP"), 1, &ONE, given("SHIP"), 1, &FOUR, &FOUR,
+                 &ONE, &NO, nullptr, &status);
        }},
       {"LINKTOKARN",
        [](Pool p, State s) {
@@ -216,7 +220,7 @@ std::vector<Call> everyCall(int room) {
       {"DODIVE",
        [=](Pool, State s) {
          const int length = static_cast<int>(file.size());
-         DODIVE(s, &length, file.c_str(), "w", &status);
+         DODIVE(s, &length, given(file.c_str()), given("w"), &status);
          DORVRT(s);
          DORVRT(s);
        }},
@@ -231,7 +235,7 @@ std::vector<Call> everyCall(int room) {
                  integers[3], integers[4]);
          RECTOLS(s, &n, reals[0], integers[1]);
        }},
-      {"GETCONFIG", [](Pool, State s) { GETCONFIG(s, "", 0, "", 0, &NO, &n, &status); }},
+      {"GETCONFIG", [](Pool, State s) { GETCONFIG(s, given(""), 0, given(""), 0, &NO, &n, &status); }},
       {"GETCFGLOC",
        [=](Pool, State s) {
          Room text(room);

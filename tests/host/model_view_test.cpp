@@ -309,12 +309,13 @@ TEST_F(ModelView, ResultsIntoAWorkbook) {
     });
     return status;
   };
-  enum { Done = 0, UnknownObject = 2, TooSmall = 17, NoRange = 18, Iterations = -2 };
+  enum { Done = 0, UnknownObject = 2, WrongCount = 11, TooSmall = 17, NoRange = 18, Iterations = -2 };
   EXPECT_EQ(write(1, "SHIP", "SHIP"), Done);
   EXPECT_EQ(write(1, "SHIP", "LOAD"), TooSmall);
   EXPECT_EQ(write(1, "SHIP", "NOWHERE"), NoRange);
   EXPECT_EQ(write(1, "NOTHING", "SHIP"), UnknownObject);
   EXPECT_EQ(write(Iterations, "", "LOAD"), Done);
+  EXPECT_EQ(write(-5, "", "LOAD"), WrongCount);
 
   load("SETS: S /1..6/: V; ENDSETS\r\nDATA: V = @OLE( '" + workbook +
        "', 'SHIP'); ENDDATA\r\nX = V( 6);\r\n");
@@ -330,6 +331,8 @@ TEST_F(ModelView, ItemsOfTheState) {
     const int mode = 1;
     LINKTOKARN(pool.data(), state, &mode, &number, &real, &value);
   };
+  set(Width, 0, 0);
+  EXPECT_EQ(item(Width), 64);
   set(Width, 5000, 0);
   EXPECT_EQ(item(Width), 800);
   set(Cutoff, 0, 0.5);

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <limits>
 #include <system_error>
 #include <thread>
 
@@ -220,6 +221,24 @@ TEST(Library, RowWiseBuildTakesLinearRowsOnly) {
   int status = 0;
   ASSERT_EQ(NBoptimize(model.handle, 0, &status), 0);
   EXPECT_NEAR(model.objectiveValue(), 12, 1e-9);
+}
+
+TEST(Library, RefusesWhatTheModelHasNot) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(), y = model.column();
+  model.maximise(x + y);
+  model.row(x + y, 'L', 4);
+  ASSERT_EQ(model.load(), 0);
+  constexpr int most = std::numeric_limits<int>::max();
+  const int first = 0, low = 0, high = 9;  // one entry each: nothing behind it is read
+  const double number = 1;
+  EXPECT_EQ(NBloadMIPVarStartPointPartial(model.handle, most, &first, &first), NB_ERR_INDEX);
+  EXPECT_EQ(NBloadVarStartPointPartial(model.handle, most, &first, &number), NB_ERR_INDEX);
+  EXPECT_EQ(NBloadSemiContData(model.handle, most, &first, &number, &number), NB_ERR_INDEX);
+  EXPECT_EQ(NBmodifyUpperBounds(model.handle, most, &first, &number), NB_ERR_INDEX);
+  EXPECT_EQ(NBloadALLDIFFData(model.handle, 1, &most, &low, &high, &first, &first), NB_ERR_INDEX);
+  EXPECT_EQ(NBoptimize(model.handle, NB_METHOD_BARRIER + 1, nullptr), NB_ERR_ARGUMENT);
 }
 
 TEST(Library, ParametersPassFromEnvironmentToModelAndFile) {
