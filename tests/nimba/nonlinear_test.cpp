@@ -427,6 +427,17 @@ TEST(Nonlinear, UnitsDontMoveTheOptimum) {
     EXPECT_EQ(NBsolveMIP(opened.handle, &status), 0);
     EXPECT_EQ(status, NB_STATUS_OPTIMAL);
     EXPECT_NEAR(opened.objectiveValue() / unit, 14.266080, 1e-5);
+
+    // Its only large numbers are linear coefficients.
+    Model slope(env);
+    const Expr width = slope.column(), height = slope.column(), isOpen = slope.column(0, 1, 'B');
+    slope.maximise(8 * width - 6 * height - 0.05 * unit * isOpen);
+    slope.row(width * width - 2 * unit * height, 'L', 0);
+    slope.row(width - 9 * unit * isOpen, 'L', 0);
+    ASSERT_EQ(slope.load(), 0);
+    EXPECT_EQ(NBsolveMIP(slope.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(slope.objectiveValue() / unit, 16 / 3.0 - 0.05, 1e-5);
   }
 }
 

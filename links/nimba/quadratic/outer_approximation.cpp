@@ -381,14 +381,24 @@ class OuterApproximation {
   bool settled_ = true;                      // the best of all that were tried is exact
 };
 
-// With limits of this size, rows of quadratic terms have rounding errors that the linear solver takes for
-// infeasibility: these are scaled down.
-ModelData withScaledRows(ModelData data) {
+// How large the terms of each row are at a point.
+std::vector<double> sizesOfRows(const ModelData& data, const std::vector<double>& point) {
+  std::vector<double> sizes;
+  for (const double limit : data.rhs) sizes.push_back(std::abs(limit));
+  for (const QuadraticTerm& term : data.quadratic)
+    if (term.row >= 0)
+      sizes[term.row] += std::abs(term.coefficient * point[term.column1] * point[term.column2]);
+  return sizes;
+}
+
+// Rows of quadratic terms as large as these have rounding errors that the linear solver takes for
+// infeasibility: they are scaled down.
+ModelData withScaledRows(ModelData data, const std::vector<double>& point) {
   constexpr double huge = 1e9;
+  const std::vector<double> sizes = sizesOfRows(data, point);
   std::vector<double> scale(data.rows, 1);
   for (const QuadraticTerm& term : data.quadratic)
-    if (term.row >= 0 && std::abs(data.rhs[term.row]) > huge)
-      scale[term.row] = SIZE / std::abs(data.rhs[term.row]);
+    if (term.row >= 0 && sizes[term.row] > huge) scale[term.row] = SIZE / sizes[term.row];
   for (QuadraticTerm& term : data.quadratic)
     if (term.row >= 0) term.coefficient *= scale[term.row];
   for (size_t k = 0; k < data.matrix.row.size(); ++k) data.matrix.value[k] *= scale[data.matrix.row[k]];
@@ -406,7 +416,7 @@ std::optional<TreeEnd> solveByOuterApproximation(NBmodel& model, const ModelData
   // An absolute gap counts in the model's own units.
   const bool hasGap = realParameter(model, Parameter::MipAbsoluteGap) > 0;
   const double scale = hasGap ? 1 : SIZE / std::max(sizeOf(data, relaxed), 1e-6);
-  std::optional<ConvexForm> form = convexForm(model, withScaledRows(data), scale);
+  std::optional<ConvexForm> form = convexForm(model, withScaledRows(data, relaxed.primal), scale);
   if (!form) return {};
   return OuterApproximation(model, std::move(*form), scale, data, relaxed, watch, incumbent).run();
 }
