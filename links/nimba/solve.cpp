@@ -80,6 +80,10 @@ bool wasStopped(int result) {
   return result == NB_ERR_TIME_LIMIT || result == NB_ERR_ITERATION_LIMIT || result == NB_ERR_INTERRUPTED;
 }
 
+bool isProof(int status) {
+  return status == NB_STATUS_OPTIMAL || status == NB_STATUS_INFEASIBLE || status == NB_STATUS_UNBOUNDED;
+}
+
 // Runs one solver and keeps whatever it throws inside the library.
 template <class Solver>
 int guarded(NBmodel* model, int* status, Solver solver) {
@@ -209,6 +213,21 @@ class Driver {
 
   int run() {
     if (goal_ != Goal::Global && wantsExternalSolver(given_)) return solveWithLibrary();
+    return goal_ == Goal::Global && isDiscrete_ && isNonlinear(given_) && !isPlain_ ? searchFromLocalOptimum()
+                                                                                    : solveGiven();
+  }
+
+ private:
+  // A part of another driver's run.
+  Driver(NBmodel& given, Driver& whole, Goal goal, double workAllowed)
+      : given_(given),
+        goal_(goal),
+        isPlain_(false),
+        method_(whole.method_),
+        isDiscrete_(whole.isDiscrete_),
+        whole_(given, whole.whole_, workAllowed) {}
+
+  int solveGiven() {
     if (std::optional<DenominatorForm> form = denominatorForm(given_))
       if (const std::optional<int> result =
               solveThrough(*form, given_, [&](NBmodel& model) { return run(model); }))
@@ -216,15 +235,27 @@ class Driver {
     return run(given_);
   }
 
- private:
-  // A part of another driver's run.
-  Driver(NBmodel& given, Driver& whole, double workAllowed)
-      : given_(given),
-        goal_(whole.goal_),
-        isPlain_(false),
-        method_(whole.method_),
-        isDiscrete_(whole.isDiscrete_),
-        whole_(given, whole.whole_, workAllowed) {}
+  // Among many integers the global search alone is late to find good solutions, so it begins with that of the
+  // local one.
+  int searchFromLocalOptimum() {
+    constexpr double patience = 20;  // seconds
+    const int result = Driver(given_, *this, Goal::Integer, patience).solveGiven();
+    Solution known = given_.solution;
+    const bool isProved = result == NB_OK && isProof(known.status);
+    if (isProved || result == NB_ERR_ITERATION_LIMIT || whole_.shallStop()) return result;
+    const std::vector<double> start = given_.data.start;
+    if (!known.primal.empty()) given_.data.start = known.primal;
+    const int globalResult = solveGiven();
+    given_.data.start = start;
+    takeBetter(given_, std::move(known));
+    return globalResult;
+  }
+
+  static void takeBetter(NBmodel& model, Solution known) {
+    // A proof holds within the gap at which searches end.
+    const double gap = model.solution.status == NB_STATUS_OPTIMAL ? 1e-4 : 1e-6;
+    if (isBetter(model.data, known, model.solution, gap)) model.solution = std::move(known);
+  }
 
   int run(NBmodel& model) {
     if (const std::optional<int> result = solveNorms(model)) return *result;
@@ -235,9 +266,7 @@ class Driver {
       if (isPlain_) return solve(model);
       kept_ = {};
       const int result = tryForms(model);
-      // A proof holds within the gap at which searches end.
-      const double gap = model.solution.status == NB_STATUS_OPTIMAL ? 1e-4 : 1e-6;
-      if (isBetter(model.data, kept_, model.solution, gap)) model.solution = std::move(kept_);
+      takeBetter(model, std::move(kept_));
       return result;
     };
     if (std::optional<SubstitutedForm> form = substitutedForm(model))
@@ -312,7 +341,7 @@ class Driver {
   std::optional<int> solveWithinLimits(NBmodel& model) {
     constexpr double briefly = 5;  // seconds
     const auto solveFor = [&](double work) {
-      return [this, work](NBmodel& limited) { return Driver(limited, *this, work).run(limited); };
+      return [this, work](NBmodel& limited) { return Driver(limited, *this, goal_, work).run(limited); };
     };
     std::optional<LimitedForm> form = limitedForm(model);
     if (!form) {

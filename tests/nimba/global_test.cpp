@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "links/nimba/global/stall_limit.h"
+#include "links/nimba/model.h"
 #include "links/nimba/relations/univariate_function.h"
 #include "numerics/functions.h"
 #include "tests/nimba/test_model.h"
@@ -345,6 +346,36 @@ TEST(Global, HelpsLocalSearches) {
       EXPECT_EQ(status, NB_STATUS_OPTIMAL);
       EXPECT_NEAR(model.objectiveValue(), lost ? (type == 'C' ? 48.766 : 49) : -34.6152, 1e-2);
     }
+}
+
+// Three places anywhere, each for 4 of 12 customers: the global search alone is far from a good plan when it
+// ends.
+TEST(Global, StoppedSearchesAreNoWorseThanLocalOnes) {
+  constexpr int customers = 12, places = 3;
+  const Env env;
+  Model model(env);
+  Expr distances = 0.0, x[places], y[places], served[places];
+  for (int j = 0; j < places; ++j) x[j] = model.column(0, 100), y[j] = model.column(0, 100), served[j] = 0.0;
+  for (int i = 0; i < customers; ++i) {
+    Expr takers = 0.0;
+    for (int j = 0; j < places; ++j) {
+      const Expr isServed = model.column(0, 1, 'B');
+      const Expr distance = sqrt(pow(x[j] - 37 * i % 100, 2) + pow(y[j] - 61 * i % 100, 2) + 1);
+      distances = distances + isServed * distance;
+      takers = takers + isServed;
+      served[j] = served[j] + isServed;
+    }
+    model.row(takers, 'E', 1);
+  }
+  for (const Expr& number : served) model.row(number, 'L', customers / places);
+  model.minimise(distances);
+  ASSERT_EQ(model.load(), 0);
+  int status = 0;
+  ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+  const double known = model.objectiveValue();
+  model.handle->workAllowed = 3;
+  EXPECT_EQ(NBsolveGOP(model.handle, &status), NB_ERR_TIME_LIMIT);
+  EXPECT_LE(model.objectiveValue(), known * (1 + 1e-9));
 }
 
 // At values of 1e10 the row is violated by a fifth of a unit, and the objective seems to gain.
