@@ -57,7 +57,6 @@ void INIT(KSTTYPE& ks) {
 
   ks.run.infinity = LARGEST_NUMBER;
   ks.run.minusInfinity = -LARGEST_NUMBER;
-  ks.run.nameScanning = 11;
   ks.run.busy = -1;
   ks.run.startTime = steadySeconds();
 

@@ -182,7 +182,7 @@ Outcome Parser::emptyArgument() {
 }
 
 Outcome Parser::close() {
-  ks.run.nameScanning = MODEL_NAMES;
+  ks.run.scansMemberNames = false;
   if (--parentheses < 0) return MissingLeftParenthesis;
   releaseOperators(0);
   if (stack.empty()) return SyntaxError;

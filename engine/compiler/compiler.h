@@ -20,7 +20,6 @@ namespace karst {
 /// CompileUnit::state before a text in the row syntax.
 inline constexpr int ROW_SYNTAX_START = 1;
 
-/// One call after the other compiles the statements of a text; what the caller hands on from call to call.
 /// A member that the model names in @INDEX. The set may get its members further down.
 struct NamedMember {
   int set;                         ///< 0 = the first primitive set that has the name
@@ -29,6 +28,7 @@ struct NamedMember {
   bool isIndex;  ///< the last name is also that of a loop's index
 };
 
+/// One call after the other compiles the statements of a text; what the caller hands on from call to call.
 struct CompileUnit {
   int state = grammar::TextStart;  ///< of the grammar; in the row syntax the part of the text that comes next
   int mode = 0;                    ///< compile mode, from the caller of compileModel

@@ -76,7 +76,7 @@ bool Parser::canBuild(int ofSet) {
 }
 
 Outcome Parser::dataItems() {
-  ks.run.nameScanning = MEMBER_NAMES;
+  ks.run.scansMemberNames = true;
   data.required = data.setsDefined > 0 ? UNKNOWN_COUNT : 0;
   for (const DataItem& item : data.items) {
     if (data.required == UNKNOWN_COUNT) break;
@@ -227,7 +227,7 @@ Outcome Parser::dataMember(std::string_view name) {
 }
 
 Outcome Parser::endDataStatement() {
-  ks.run.nameScanning = MODEL_NAMES;
+  ks.run.scansMemberNames = false;
   if (link.token != Token::None) {  // which has stored its data
     link = {};
     data = {};
@@ -324,7 +324,7 @@ Outcome Parser::dataRange() {
 }
 
 Outcome Parser::endRange() {
-  ks.run.nameScanning = MODEL_NAMES;
+  ks.run.scansMemberNames = false;
   const int defined = data.set;
   data = {};
   return buildSet(ks, defined) > 0 ? REPORTED : GO_ON;

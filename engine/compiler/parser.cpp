@@ -43,7 +43,7 @@ Parser::Parser(KSTTYPE& ks, CompileUnit& unit) : ks(ks), unit(unit), in(ks), sta
 }
 
 Outcome Parser::run() {
-  const Restore names(ks.run.nameScanning, MODEL_NAMES);
+  const Restore names(ks.run.scansMemberNames, false);
   const int lineMarked = ks.compiler.lastLineMarked;
   Outcome outcome = GO_ON;
   while (outcome == GO_ON) outcome = step();
@@ -179,7 +179,7 @@ Outcome Parser::act() {
     case grammar::SizeCall:
       return sizeCall();
     case grammar::IndexCall:
-      ks.run.nameScanning = MEMBER_NAMES;
+      ks.run.scansMemberNames = true;
       return GO_ON;
     case grammar::FirstIndexArgument:
       return firstIndexArgument();
@@ -339,12 +339,12 @@ Outcome Parser::act() {
       return emptyArgument();
     case grammar::RangeFromOne:
       rangeStart = "1";
-      ks.run.nameScanning = MEMBER_NAMES;
+      ks.run.scansMemberNames = true;
       return GO_ON;
     case grammar::RangeFromOneEnd:
     case grammar::IterationRangeEnd:
       rangeEndName = in.name;
-      ks.run.nameScanning = MODEL_NAMES;
+      ks.run.scansMemberNames = false;
       return GO_ON;
     case grammar::RangeStatementEnd:
       return iterateSet();

@@ -109,7 +109,6 @@ class Parser {
   enum class Section { None, Sets, Data, Init };
 
   static constexpr int NO_RELATION = -16, DECLARATION = 3, COMMAND = 4;  // of relationKind, beside Relation
-  static constexpr int MODEL_NAMES = 11, MEMBER_NAMES = 1;               // of the name scanner
   static constexpr int DEEPEST_LOOP = 31;
 
   // parser.cpp: the loop over the tokens, and the words written

@@ -21,8 +21,7 @@ bool continuesName(char c) {
 bool scanName(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name) {
   int place = cursor;
   char character = upperCase(nextCharacter(ks, ks.line.commentCharacter, text, place));
-  constexpr int memberNames = 1;
-  if (!continuesName(character) || (isDigit(character) && ks.run.nameScanning != memberNames)) return false;
+  if (!continuesName(character) || (isDigit(character) && !ks.run.scansMemberNames)) return false;
   name.assign(1, character);
   while (place < static_cast<int>(text.size())) {
     character = upperCase(text[place]);

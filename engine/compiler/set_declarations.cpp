@@ -81,7 +81,7 @@ Outcome Parser::attributeName() {
 }
 
 Outcome Parser::openMembers() {
-  ks.run.nameScanning = MEMBER_NAMES;
+  ks.run.scansMemberNames = true;
   return GO_ON;
 }
 
@@ -96,7 +96,7 @@ Outcome Parser::openTuples() {
       return REPORTED;
   at(ks, ks.sets.firstMemberName, set) = 0;
   at(ks, ks.sets.denseMark, set) = 0;
-  ks.run.nameScanning = MEMBER_NAMES;
+  ks.run.scansMemberNames = true;
   return GO_ON;
 }
 
@@ -122,7 +122,7 @@ Outcome Parser::addTupleName(int ofSet, std::string_view name) {
 }
 
 Outcome Parser::closeMembers() {
-  ks.run.nameScanning = MODEL_NAMES;
+  ks.run.scansMemberNames = false;
   if (at(ks, ks.sets.membersFinal, set) != 0 && at(ks, ks.sets.memberTotal, set) > 0) {
     // A link has built the set, whose attributes are still to come.
     at(ks, ks.sets.membersFinal, set) = MEMBERS_OPEN;

@@ -8,7 +8,7 @@
 
 #include "engine/kernel/state.h"
 
-// Data on its way into the sets and variables of a model. Part of the public interface of functions.h.
+// Data on its way into the sets and variables of a model. Part of the public interface, datalinks.h.
 
 namespace karst {
 

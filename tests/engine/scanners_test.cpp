@@ -60,7 +60,7 @@ TEST_F(Scanners, Names) {
 
   cursor = 0;
   EXPECT_FALSE(scanName(ks, "2B", cursor, name));
-  ks.run.nameScanning = 1;
+  ks.run.scansMemberNames = true;
   EXPECT_TRUE(scanName(ks, "2B", cursor, name));
   EXPECT_EQ(name, "2B");
 

@@ -9,9 +9,9 @@ struct RunValues {
   int userStopped;   ///< 1 when the user asked to stop the command that runs
   double startTime;  ///< steadySeconds() when INIT ran
   double infinity;   ///< 1e307
-  double minusInfinity;  ///< -1e307
-  int rowSyntaxOnce;     ///< 1 = some model was written row by row, which set options
-  int nameScanning;      ///< 11; the spreadsheet readers set 1 while they read names
+  double minusInfinity;   ///< -1e307
+  int rowSyntaxOnce;      ///< 1 = some model was written row by row, which set options
+  bool scansMemberNames;  ///< set by the compiler: names may begin with a digit
 };
 
 }  // namespace karst
