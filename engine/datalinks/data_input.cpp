@@ -161,9 +161,7 @@ int tightenBounds(KSTTYPE& ks, int slot, std::optional<double> lower, std::optio
 }
 
 bool meansNone(std::string_view text) {
-  return text.size() == 4 && std::ranges::equal(text, std::string_view("NONE"), [](char a, char b) {
-           return (a >= 'a' && a <= 'z' ? a - 32 : a) == b;
-         });
+  return std::ranges::equal(text, std::string_view("NONE"), {}, upperCase);
 }
 
 }  // namespace karst

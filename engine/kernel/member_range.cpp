@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "engine/kernel/block.h"
+#include "engine/kernel/kernel.h"
 
 namespace karst {
 namespace {
@@ -15,8 +16,7 @@ constexpr std::string_view DIGITS = "0123456789";
 
 std::string inCapitals(std::string_view text) {
   std::string upper(text);
-  for (char& c : upper)
-    if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
+  std::ranges::transform(upper, upper.begin(), upperCase);
   return upper;
 }
 

@@ -1,3 +1,4 @@
+#include "engine/kernel/kernel.h"
 #include "engine/kernel/model_tables.h"
 
 namespace karst {
@@ -10,8 +11,8 @@ bool makeValidName(std::string& name, bool prefixDigit) {
   if (prefixDigit && !name.empty() && isDigit(name[0])) name.insert(0, 1, '_');
   name.resize(std::min(name.size(), sizeof(Name)));
   for (char& c : name) {
-    if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
-    if (!isDigit(c) && !(c >= 'A' && c <= 'Z')) c = '_';
+    c = upperCase(c);
+    if (!isNameCharacter(c)) c = '_';
   }
   return name != before;
 }

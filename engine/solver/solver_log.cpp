@@ -41,9 +41,8 @@ std::string withoutOuterBlanks(std::string_view text) {
                             : std::string(text.substr(first, text.find_last_not_of(' ') + 1 - first));
 }
 
-bool isWindow(std::string name) {
-  std::ranges::transform(name, name.begin(), [](char c) { return c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c; });
-  return name == "CON";
+bool isWindow(std::string_view name) {
+  return std::ranges::equal(name, std::string_view("CON"), {}, upperCase);
 }
 
 /// The model parameter that sets how much the solver of the coming run tells.

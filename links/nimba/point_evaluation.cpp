@@ -43,13 +43,10 @@ void measureViolations(const ModelData& data, const std::vector<double>& rows, S
   for (int i = 0; i < data.rows; ++i) {
     double& slack = solution.slack[i];
     slack = data.rhs[i] - rows[i];
-    const double violation = data.rowType[i] == 'L'   ? -slack
-                             : data.rowType[i] == 'G' ? slack
-                                                      : std::abs(slack);
-    solution.relativeInfeasibility = std::max(solution.relativeInfeasibility, violation / sizes[i]);
+    solution.relativeInfeasibility =
+        std::max(solution.relativeInfeasibility, violationOf(data.rowType[i], -slack) / sizes[i]);
     if (std::abs(slack) < 1e-9 * std::max(1.0, std::abs(data.rhs[i]))) slack = 0;
-    if (data.rowType[i] != 'G') addViolation(-slack, sizes[i]);
-    if (data.rowType[i] != 'L') addViolation(slack, sizes[i]);
+    addViolation(violationOf(data.rowType[i], -slack), sizes[i]);
   }
 }
 
