@@ -23,7 +23,7 @@ constexpr double ALLOWED_MISS = 1e-6;  // violation that a feasible point may ha
 constexpr double FAR_LIMIT = 1e10;     // relative to it, other rows' numbers are lost in rounding
 // The most rows and columns, without matrices and with them, that are solved without a child process. One
 // step on a larger problem may take longer than a user wants to wait, and only a process can be stopped then.
-constexpr int LARGEST_CALM_PROBLEM = 2000, LARGEST_CALM_MATRICES = 1000;
+constexpr int MOST_LINES = 2000, MOST_LINES_WITH_MATRICES = 1000;
 
 // Solves the relaxation of `given`. Limits beyond `farthest` are left out at first, and only come back if the
 // solution without them may violate them.
@@ -145,8 +145,8 @@ int searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, Solution&
 
 int solveConic(NBmodel& model, RunWatch& watch, Solution& solution) {
   const auto solve = [&] { return solveRelaxed(model, model.data, watch, solution); };
-  const int mostCalm = model.data.matrices.empty() ? LARGEST_CALM_PROBLEM : LARGEST_CALM_MATRICES;
-  if (model.data.rows + model.data.columns <= mostCalm) return solve();
+  const int mostLines = model.data.matrices.empty() ? MOST_LINES : MOST_LINES_WITH_MATRICES;
+  if (model.data.rows + model.data.columns <= mostLines) return solve();
   solution = {{.solved = true}};
   return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, solve);
 }

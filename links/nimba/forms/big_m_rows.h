@@ -25,7 +25,7 @@ inline Sides operator*(double factor, const Sides& a) {
 // Without the last digits, which depend on how something was written.
 double shortened(double value);
 
-// Thrown where a column would need a limit that it hasn't, or something is curved.
+// Thrown where a column lacks a bound that the form needs, or a term isn't piecewise linear.
 struct CannotWrite {};
 
 // The columns and rows of a big-M form.
@@ -44,7 +44,7 @@ class BigMRows {
 
   std::vector<Row> rows;
   bool hasBinaries = false;
-  bool hasJumps = false;  // a value leaps where a column with fractions passes a place
+  bool hasJumps = false;  // a term is discontinuous in a continuous column
 
   Interval limitsOf(const LinearForm& line) const { return rangeOf(line, known_); }
   LinearForm addColumn(char type, Interval limits) { return addColumn(type, limits, limits); }

@@ -10,7 +10,8 @@
 namespace karst::nimba {
 
 bool Form::load(bool fromCode) {
-  const NBcallback callback = std::exchange(model.callback, nullptr);  // no news of this load
+  // The host doesn't hear about this load.
+  const NBcallback callback = std::exchange(model.callback, nullptr);
   std::vector<std::vector<double>> excluded = std::move(model.excluded);
   const bool isLoaded = finishLoad(model, fromCode) == NB_OK;
   model.callback = callback;

@@ -33,7 +33,7 @@ void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
 // Whether the objective is unbounded from a feasible point on.
 bool isUnbounded(NBmodel& model, const Solution& solution) {
   ModelData region = model.data;
-  restrictToDomains(model, region);  // there are poles at the edge of it
+  restrictToDomains(model, region);  // poles lie at the ends of functions' domains
   return improvesAtHugeValues(model, region, solution) || improvesAtPole(model, region, solution);
 }
 

@@ -70,9 +70,9 @@ TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, Incum
 }
 
 // The search where there are too many integer assignments to enumerate.
-class DecisionSearch {
+class NonlinearIntegerSearch {
  public:
-  DecisionSearch(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution)
+  NonlinearIntegerSearch(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution)
       : model_(model), data_(data), watch_(watch), solution_(solution), best_(model, watch) {
     boundIntegers(model, data_);
     restrictToDomains(model, data_);
@@ -201,7 +201,7 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
     return NB_OK;
   }
   if (!enumerateIntegers(model, data, watch, solution))
-    return DecisionSearch(model, data, watch, solution).run();
+    return NonlinearIntegerSearch(model, data, watch, solution).run();
   if (solution.primal.empty()) return watch.reason();
   solution.primal.resize(model.data.columns);
   roundIntegers(model.data, solution.primal);

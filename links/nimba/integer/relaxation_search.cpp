@@ -28,7 +28,7 @@ class RelaxationSearch {
     while (!open_.empty() && end_.error == NB_OK && !end_.unbounded) {
       Node node = open_.top();
       open_.pop();
-      if (limit_.prunes(node.bound, cutoff_)) {  // so are all others
+      if (limit_.prunes(node.bound, cutoff_)) {  // and all others, whose bounds are no better
         open_ = {};
         break;
       }

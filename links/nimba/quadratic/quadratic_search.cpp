@@ -59,7 +59,7 @@ void factorise(std::vector<double>& matrix, const std::vector<double>& least, st
 // large as the error allows: with hardly any curvature the unconstrained minimum would have such huge values
 // that rounding leaves no digit of the columns.
 struct RegularizedProblem : QuadraticProblem {
-  double error;  // what the values may be too high by
+  double error;  // by how much the proximal term may raise the objective
 };
 
 std::optional<RegularizedProblem> regularizedProblem(const ModelData& data, const Solution& centre) {
@@ -209,8 +209,8 @@ class QuadraticSearch {
 
   void join(Visit& visit) {
     for (const auto& [value, point] : visit.found) {
-      // The incumbent refuses a better point only where its rounded integers violate rows. Then the node isn't
-      // done, and the search doesn't know how to go on with it.
+      // The incumbent refuses a better point only where its rounded integers violate rows. Then the node
+      // isn't done, and the search doesn't know how to go on with it.
       if (!incumbent_.offer(point) && value < limit_.of(best_)) stopped_ = true;
       best_ = std::min(best_, minimised(incumbent_.objective()));
     }

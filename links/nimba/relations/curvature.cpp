@@ -62,11 +62,11 @@ class CurvatureReader {
     if ((values.low < domain.low && !inner.concave) || (values.high > domain.high && !inner.convex))
       return {};
     const UnivariateFunction::Shape shape = outer.shape(common(values, domain));
-    const auto bends = [&](bool outerBends, bool same, bool other) {
-      return outerBends && (inner.isLinear() || (shape.rising && same) || (shape.falling && other));
+    const auto isCurved = [&](bool isOuterCurved, bool same, bool other) {
+      return isOuterCurved && (inner.isLinear() || (shape.rising && same) || (shape.falling && other));
     };
-    return {bends(shape.convex, inner.convex, inner.concave),
-            bends(shape.concave, inner.concave, inner.convex)};
+    return {isCurved(shape.convex, inner.convex, inner.concave),
+            isCurved(shape.concave, inner.concave, inner.convex)};
   }
 
   struct Line {

@@ -200,7 +200,8 @@ class Kinks {
       gains[way] = values[choice.first] != 0 ? gain : -gain;
     }
     if (gains[0] * gains[1] <= 0) return;
-    // Where the objective wants the other side, what it is worth here isn't all that counts.
+    // Both sides count only where the objective prefers the value that the choice takes; elsewhere the dual
+    // values are those of the side that is taken.
     const std::vector<double> higher = valuesWith(choice, values_[choice.result] + 1);
     double change = 0;
     for (const LinearTerm& term : form_.objective)

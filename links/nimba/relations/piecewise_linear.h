@@ -39,7 +39,7 @@ class PiecewiseLinear {
   static PiecewiseLinear choice(PiecewiseLinear truth, PiecewiseLinear yes, PiecewiseLinear no);
   static PiecewiseLinear largest(const PiecewiseLinear& a, const PiecewiseLinear& b);
 
-  bool isStraight() const { return edges_.empty(); }
+  bool isStraight() const { return breakpoints_.empty(); }
   // Whether it is constant between its breakpoints.
   bool isStep() const;
   Piece first() const { return pieces_[0]; }
@@ -47,12 +47,12 @@ class PiecewiseLinear {
   std::optional<Restriction> restrictedTo(const Interval& x) const;
 
  private:
-  void split(const std::vector<double>& edges);
+  void split(const std::vector<double>& breakpoints);
   void splitAtRoots();
 
-  std::vector<double> edges_;   // breakpoints, rising
-  std::vector<Piece> pieces_;   // one more than edges
-  std::vector<double> values_;  // at the edges
+  std::vector<double> breakpoints_;  // rising
+  std::vector<Piece> pieces_;        // one more than breakpoints
+  std::vector<double> values_;       // at the breakpoints
 };
 
 }  // namespace karst::nimba

@@ -51,7 +51,7 @@ class UnivariateFunction {
   using Polynomial = std::map<int, double>;
   std::optional<Polynomial> polynomial() const;
 
-  // How it bends and moves between the ends of an interval; nothing is true where it may have a kink.
+  // Convexity and monotonicity on an interval; nothing is true where it may have a kink.
   struct Shape {
     bool convex = false, concave = false, rising = false, falling = false;
   };

@@ -240,7 +240,8 @@ class Decomposition {
       }
       found.bounded &= bounded[task] != 0;
       found.value += cut.constant;
-      cut.constant += cut.constant - cut.at(found.firstStage);  // so far, it is the value at this solution
+      // From the value at this first-stage solution to that at 0.
+      cut.constant += cut.constant - cut.at(found.firstStage);
     }
     return NB_OK;
   }
