@@ -8,7 +8,7 @@ exec </dev/null >&2
 
 prefix=$PWD/build/highs
 PKG_CONFIG_PATH=$prefix/lib/pkgconfig:${PKG_CONFIG_PATH-} pkg-config --exists 'highs >= 1.10' && exit
-if apt-cache show libhighs-dev >/dev/null 2>&1; then exec scripts/install.sh libhighs-dev; fi
+[ "$(. /etc/os-release && echo "${VERSION_CODENAME-}")" = bookworm ] || exec scripts/install.sh libhighs-dev
 [ "$(id -u)" -ne 0 ] || prefix=/usr/local
 scripts/install.sh dpkg-dev
 
@@ -17,21 +17,32 @@ folder=$(mktemp -d "$PWD/build/highs.XXXXXX")
 trap 'rm -rf "$folder"' EXIT
 cd "$folder"
 
-# A list of sources of its own: those of the machine stay as they are. Debian's signature is checked as always.
-mkdir -p lists/partial archives/partial
-cat >debian.sources <<END
+# download MIRROR: with a list of sources of its own, so that those of the machine stay as they are. Its proxies and
+# passwords count, and Debian's signature is checked as always.
+download() {
+  rm -rf lists archives highs*
+  mkdir -p lists/partial archives/partial
+  cat >debian.sources <<END
 Types: deb-src
-URIs: http://deb.debian.org/debian
+URIs: $1
 Suites: trixie
 Components: main
 Signed-By: /usr/share/keyrings/debian-archive-keyring.gpg
 END
-apt=(apt-get -qq -o APT::Sandbox::User="$(id -un)" -o Dir::Etc::SourceList="$folder/debian.sources"
-  -o Dir::Etc::SourceParts=/dev/null -o Dir::State::Lists="$folder/lists" -o Dir::Cache="$folder")
-if ! { "${apt[@]}" --error-on=any update && "${apt[@]}" source highs; } >download.log 2>&1; then
+  local apt=(apt-get -qq -o APT::Sandbox::User="$(id -un)" -o Dir::Etc::SourceList="$folder/debian.sources"
+    -o Dir::Etc::SourceParts=/dev/null -o Dir::State::Lists="$folder/lists" -o Dir::Cache="$folder")
+  "${apt[@]}" --error-on=any update && "${apt[@]}" source highs
+}
+
+# Where the machine has its own packages from comes first: it may reach nothing else.
+mirrors=$(apt-get indextargets --format '$(REPO_URI)' 'Created-By: Packages' 'Codename: bookworm' 'Origin: Debian')
+for mirror in $(sort -u <<<"$mirrors") http://deb.debian.org/debian/; do
+  if download "$mirror" >>download.log 2>&1; then break; fi
+done
+if ! [ -d highs-*/ ]; then
   cat download.log
-  echo "HiGHS, which solves integer models, could not be downloaded from deb.debian.org. Try again when that can be"
-  echo "reached, or install HiGHS 1.10 into /usr/local yourself."
+  echo "HiGHS, which solves integer models, could not be downloaded. Try again when Debian's packages can be reached, or"
+  echo "install HiGHS 1.10 into /usr/local yourself."
   exit 1
 fi
 
