@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """How fast linear models are solved, beside the bare solver on the same files.
 
-Writes transport models, multicommodity flows and staircases of several sizes as MPS files, or takes the files given,
-and has karnd18 read and solve each, and Debian's `clp` (package coinor-clp). The runs alternate; each line has the
+Writes transport models, flows, staircases and best worst cases of several sizes as MPS files, or takes the files
+given, and has karnd18 read and solve each, and Debian's `clp` (package coinor-clp). The runs alternate; each line has the
 least processor seconds of both, their ratio, and the objective, which must be the same.
 
     bench/linear.py [--host build/release/bin/karnd18] [--runs 5] [FILE ...]
@@ -54,6 +54,21 @@ def staircase(periods, rows_each, columns_each, choose):
     return rows, columns
 
 
+def network(nodes, arcs, choose):
+    """One good flows from many nodes to many others."""
+    balance = [choose.randint(1, 30) for _ in range(nodes // 2)]
+    rows = [("E", amount) for amount in balance + [-amount for amount in balance]]
+    ends = [(i, (i + 1) % nodes) for i in range(nodes)] + [choose.sample(range(nodes), 2) for _ in range(arcs - nodes)]
+    return rows, [(choose.randint(1, 100), {a: 1, b: -1}) for a, b in ends]
+
+
+def worst_case(cases, shares, choose):
+    """The shares whose least gain in any case is largest."""
+    rows = [("L", 0) for _ in range(cases)] + [("E", 1)]
+    columns = [(0, {**{i: -choose.randint(-100, 300) / 10 for i in range(cases)}, cases: 1}) for _ in range(shares)]
+    return rows, columns + [(sign, {i: -sign for i in range(cases)}) for sign in (1, -1)]
+
+
 MODELS = {
     "transport-5": (transport, 5, 5),
     "transport-30": (transport, 30, 30),
@@ -64,6 +79,10 @@ MODELS = {
     "staircase-10": (staircase, 10, 20, 40),
     "staircase-60": (staircase, 60, 30, 70),
     "staircase-200": (staircase, 200, 40, 90),
+    "network-5000": (network, 5000, 20000),
+    "network-50000": (network, 50000, 200000),
+    "worst-case-1000": (worst_case, 1000, 100),
+    "worst-case-6000": (worst_case, 6000, 200),
 }
 
 

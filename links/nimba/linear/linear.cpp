@@ -2,6 +2,7 @@
 
 #include <ClpDualRowDantzig.hpp>
 #include <ClpDualRowSteepest.hpp>
+#include <ClpFactorization.hpp>
 #include <ClpPrimalColumnSteepest.hpp>
 #include <ClpSimplex.hpp>
 #include <ClpSolve.hpp>
@@ -266,7 +267,7 @@ void LinearRun::solveDual() {
   watcher.watchDual();
   simplex.passInEventHandler(&watcher);
   setLimits(simplex);
-  ClpSolve options = solveOptions(model_, dual, NB_METHOD_DUAL, true);
+  ClpSolve options = solveOptions(model_, dual, NB_METHOD_FREE, true);
   simplex.initialSolve(options);
   iterations_ += simplex.numberIterations();
   if (simplex.status() != INFEASIBLE && simplex.status() != UNBOUNDED)
@@ -282,7 +283,7 @@ void LinearRun::runSolver(int method) {
     method == NB_METHOD_PRIMAL ? simplex_.primal() : simplex_.dual();
   } else {
     ClpSolve options = solveOptions(model_, data_, method, runsCrossover());
-    choice.emplace(model_, data_, watch_);
+    choice.emplace(data_);
     SimplexWatcher chooser(model_, watch_, &*choice);
     // A child process can't start another one for the barrier method, so the change of method is not watched
     // for there.
@@ -511,9 +512,14 @@ double secondsOfStep(int rows, int columns) {
   return least + eachRow * rows + eachColumn * columns;
 }
 
+// By the entries of the basis's factors: where they are few, as in networks, steps are much faster.
 int IterationCounter::event(Event what) {
-  if (what == endOfIteration && model_)
-    countWork(secondsOfStep(model_->numberRows(), model_->numberColumns()));
+  if (what != endOfIteration || !model_) return GO_ON;
+  constexpr double least = 5e-6, eachEntry = 3e-9, eachColumn = 8e-10;
+  const ClpFactorization& factors = *model_->factorization();
+  const double entries =
+      static_cast<double>(factors.numberElementsL()) + factors.numberElementsU() + factors.numberElementsR();
+  countWork(least + eachEntry * std::max(entries, 0.0) + eachColumn * model_->numberColumns());
   return GO_ON;
 }
 

@@ -9,7 +9,7 @@ namespace karst::nimba {
 class MethodChoice {
  public:
   // The simplex method begins.
-  MethodChoice(NBmodel& model, const ModelData& data, RunWatch& watch);
+  explicit MethodChoice(const ModelData& data);
 
   bool shallChange();
   bool hasChanged() const { return hasChanged_; }
@@ -17,11 +17,10 @@ class MethodChoice {
   double workForBarrier() const { return 3 * barrierSeconds_; }  // then it has failed
 
  private:
-  NBmodel& model_;
   const ModelData& data_;
-  RunWatch& watch_;
   const double start_;
   double leastSeconds_ = -1, barrierSeconds_ = -1;  // not yet computed
+  double askAgain_ = 0;                             // before, the barrier method would take too long
   bool hasChanged_ = false;
 };
 
