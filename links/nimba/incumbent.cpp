@@ -191,7 +191,7 @@ void showIncumbent(NBmodel& model, RunWatch& watch, Solution found) {
   now.status = found.status = NB_STATUS_FEASIBLE;
   found.solved = true;
   found.integer = isDiscrete(data);
-  found.bound = now.steps > 0 ? now.bound : -data.sense * NB_INFINITY;
+  found.bound = now.bound;
   found.nodes = now.steps;
   found.primal.resize(data.columns);
   found.slack.resize(data.rows);

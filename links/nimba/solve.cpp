@@ -93,7 +93,7 @@ int guarded(NBmodel* model, int* status, Solver solver) {
   int result;
   try {
     const AlgebraScope algebra;
-    model->progress = {};
+    model->progress = {.bound = -model->data.sense * NB_INFINITY};
     result = solver();
     if (result == NB_OK) nameUndefinedRow(*model);
     agreeWithCalculations(*model, model->solution.primal);

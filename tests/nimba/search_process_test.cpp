@@ -75,12 +75,16 @@ TEST_F(SearchProcess, EndsSearchesThatNeverLookAtTheClock) {
   const auto sleep = [&] {
     solution.primal = {1};
     sendIncumbent(solution);
+    NBmodel& copy = *model.handle;
+    copy.progress.bound = 0.5;
+    copy.callback(&copy, NB_AT_SOLVE, copy.callbackData);
     for (;;) pause();
     return 0;
   };
   const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(run(sleep, 0.5), NB_ERR_TIME_LIMIT);
   EXPECT_EQ(solution.primal, std::vector<double>{1});
+  EXPECT_EQ(solution.bound, 0.5) << "the last one that was reported";
   NBsetCallback(
       model.handle, [](NBmodel*, int, void*) { return 1; }, nullptr);
   EXPECT_EQ(run(sleep), NB_ERR_INTERRUPTED);

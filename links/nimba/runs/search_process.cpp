@@ -311,6 +311,8 @@ class SearchProcess {
   void loseSearch() {
     lost_ = true;
     code_ = watch_.reason() != NB_OK ? watch_.reason() : int{NB_ERR_SOLVER};
+    // Since the incumbent came, the bound may have become better.
+    if (hasIncumbent_ && place == Place::Alone) solution_.bound = model_.progress.bound;
   }
 
   void takeEnd(Parcel& parcel) {
@@ -385,6 +387,7 @@ class SearchProcess {
       case Message::Log:
         return writeLog(model_, question.bytes());
       case Message::Solution:
+        hasIncumbent_ = true;
         return take(question, solution_);
       case Message::NoMemory:
         throw std::bad_alloc();
@@ -438,7 +441,7 @@ class SearchProcess {
   Solution& solution_;
   pid_t process_ = -1;
   int socket_ = -1;
-  bool ended_ = false, lost_ = false;
+  bool ended_ = false, lost_ = false, hasIncumbent_ = false;
   int code_ = NB_OK;
   double work_ = 0;
   Clock::time_point graceEnds_ = Clock::time_point::max();

@@ -23,7 +23,7 @@ class StochasticRun {
         solution_(std::make_shared<StochasticSolution>()) {}
 
   int run() {
-    model_.progress = {};
+    model_.progress = {.bound = -model_.data.sense * NB_INFINITY};
     solution_->layout = layOutScenarios(model_);
     constexpr double unacceptable = 1e20;  // like a coefficient
     if (layout().tree.largestOutcome() >= unacceptable) return NB_ERR_COEFFICIENT;
