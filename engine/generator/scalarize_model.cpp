@@ -50,9 +50,7 @@ class Scalarization {
         model_(model),
         fixed_(ks.vars.fixedCount),
         count_(ks.rows.count - fixed_),
-        objective_(ks.rows.objectiveRow),
-        order_(view(ks, ks.rows.rowAtPosition)),
-        codeStart_(view(ks, ks.rows.firstCodeWord)) {}
+        objective_(ks.rows.objectiveRow) {}
 
   int run() {
     putObjectiveFirst(ks_);
@@ -81,7 +79,9 @@ class Scalarization {
   }
 
  private:
-  int rowAt(int i) const { return order_[fixed_ + 1 + i]; }
+  // Callbacks between two blocks of rows may move memory, so no view is kept.
+  int rowAt(int i) const { return at(ks_, ks_.rows.rowAtPosition, fixed_ + 1 + i); }
+  int codeOf(int row) const { return at(ks_, ks_.rows.firstCodeWord, row); }
   void traceFrames();
   void cutIntoBlocks();
   int translate();
@@ -93,7 +93,6 @@ class Scalarization {
   KSTTYPE& ks_;
   ScalarModel& model_;
   const int fixed_, count_, objective_;
-  const View<int> order_, codeStart_;
   std::vector<RowBlock> blocks_;
 };
 
@@ -137,7 +136,7 @@ void Scalarization::translate(RowBlock& block) {
       const int row = rowAt(i);
       block.code.convexity = block.code.modelLine = 0;
       block.code.random = false;
-      block.message = scalarizeRow(ks_, codeStart_[row], rowFrame(ks_, row), block.code);
+      block.message = scalarizeRow(ks_, codeOf(row), rowFrame(ks_, row), block.code);
       block.codeEnd.push_back(static_cast<int>(block.code.code.size()));
       if (block.code.convexity > 0) block.properties.emplace_back(row, block.code.convexity);
       if (block.code.random) block.random.push_back(row);
@@ -152,7 +151,7 @@ int Scalarization::failure(const RowBlock& block) {
   const int row = rowAt(block.first + std::max(static_cast<int>(block.codeEnd.size()) - 1, 0));
   const int line = block.code.modelLine;
   if (block.code.faultySet != 0) ks_.message.number2 = block.code.faultySet;
-  ks_.message.executingLine = line != 0 ? line : modelLineOf(ks_, codeStart_[row]);
+  ks_.message.executingLine = line != 0 ? line : modelLineOf(ks_, codeOf(row));
   return block.message;
 }
 

@@ -57,7 +57,7 @@ void forEachHeldSlot(KSTTYPE& ks, const std::function<void(int&)>& use) {
 /// The slots of all elements, attribute by attribute.
 std::vector<int> elementsInOrder(KSTTYPE& ks) {
   std::vector<int> all;
-  for (int attribute = 1; attribute <= ks.sets.attributeNames.names.count; ++attribute) {
+  for (int attribute = 1; attribute <= ks.sets.attributeOwner.count; ++attribute) {
     const int set = at(ks, ks.sets.attributeOwner, attribute);
     if (at(ks, ks.sets.firstElementSlot, set) + at(ks, ks.sets.addedCount, set) == 0)
       continue;  // not yet placed

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cassert>
 #include <span>
 #include <vector>
 
@@ -35,7 +36,8 @@ struct LoadedMatrix {
   /// row in which it occurs nonlinearly comes once, with coefficient 0.
   template <class Visit>
   void visitColumn(int column, Visit visit) const {
-    const std::span<const int> nonlinear = nonlinearRowsOf(column);  // in rising order
+    const std::span<const int> nonlinear = nonlinearRowsOf(column);
+    assert(std::ranges::is_sorted(nonlinear));
     const bool inObjective = !nonlinear.empty() && nonlinear.front() < 0;
     if (costs[column] != 0 && !inObjective) visit(-1, costs[column], false);
     for (const int r : nonlinear) visit(r, 0.0, true);

@@ -1,6 +1,10 @@
 #include <algorithm>
 #include <atomic>
+#include <cassert>
 #include <cmath>
+#include <ranges>
+#include <tuple>
+#include <utility>
 
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/matrix.h"
@@ -274,7 +278,44 @@ int finishLoad(NBmodel& model, bool fromCode) {
   if (!isNonlinear(model) && model.data.matrices.empty() && !model.data.stochastic.usesParameters)
     model.data.code = {};
   model.solution.status = NB_STATUS_LOADED;
+  assert(isWellFormed(model));
   return NB_OK;
+}
+
+bool isWellFormed(const NBmodel& model) {
+  const ModelData& data = model.data;
+  const auto isColumn = [&](int column) { return column >= 0 && column < data.columns; };
+  const auto rises = [](const auto& values) {
+    return std::ranges::adjacent_find(values, std::greater_equal()) == values.end();
+  };
+  const SparseMatrix& matrix = data.matrix;
+  const auto columns = static_cast<size_t>(data.columns), rows = static_cast<size_t>(data.rows);
+  if (data.cost.size() != columns || data.lower.size() != columns || data.upper.size() != columns ||
+      data.columnType.size() != columns || data.rhs.size() != rows || data.rowType.size() != rows ||
+      matrix.start.size() != columns + 1 || static_cast<size_t>(matrix.start.back()) != matrix.row.size() ||
+      matrix.value.size() != matrix.row.size() || !std::ranges::is_sorted(matrix.start))
+    return false;
+  std::vector<int> lastColumn(rows, -1);  // solvers refuse a column that names a row twice
+  for (int j = 0; j < data.columns; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+      const int row = matrix.row[k];
+      if (row < 0 || row >= data.rows || std::exchange(lastColumn[row], j) == j) return false;
+    }
+  const auto placeOf = [](const QuadraticTerm& term) {
+    return std::tuple(term.row, term.column1, term.column2);
+  };
+  if (!rises(data.quadratic | std::views::transform(placeOf)) ||
+      !std::ranges::all_of(data.quadratic, [&](const QuadraticTerm& term) {
+        return term.row >= -1 && term.row < data.rows && isColumn(term.column1) && isColumn(term.column2) &&
+               term.column1 <= term.column2;
+      }))
+    return false;
+  const std::span functions = rowFunctions(model);
+  return rises(functions | std::views::transform(&RowFunction::row)) &&
+         std::ranges::all_of(functions, [&](const RowFunction& function) {
+           return function.row < data.rows && rises(function.columns) &&
+                  std::ranges::all_of(function.columns, isColumn);
+         });
 }
 
 }  // namespace karst::nimba

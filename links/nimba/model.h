@@ -261,6 +261,10 @@ inline bool isNonlinear(const NBmodel& model) {
 // bounds only and set `fromCode`: the rows are analysed into matrix, quadratic terms and nonlinear rows.
 int finishLoad(NBmodel& model, bool fromCode);
 
+// What solvers take for granted: sizes that fit, and lists that are sorted as their comments say. For
+// assertions.
+bool isWellFormed(const NBmodel& model);
+
 // Makes the environment the owner; the handle is for the caller, who may delete it.
 NBmodel* adopt(NBenv& env, std::unique_ptr<NBmodel> model);
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <new>
 #include <utility>
@@ -423,6 +424,7 @@ class Driver {
 
   // Solves one form as it is.
   int solve(NBmodel& model) {
+    assert(isWellFormed(model));
     RunWatch watch(model, whole_);
     const bool hasFunctions = isNonlinear(model);
     int result;

@@ -1,5 +1,7 @@
 #include "links/nimba/relations/bound_propagation.h"
 
+#include <cassert>
+
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/matrix.h"
@@ -95,6 +97,7 @@ BoundPropagator::BoundPropagator(const Relations& form, Care care)
 }
 
 BoundPropagator::Sum BoundPropagator::sumOf(double constant, const std::vector<LinearTerm>& terms) const {
+  assert(std::ranges::is_sorted(terms, {}, &LinearTerm::column));
   Sum sum{constant, {}};
   std::vector<bool> isTaken(terms.size());
   for (size_t i = 0; i < terms.size(); ++i) {

@@ -1,13 +1,24 @@
 #include "links/nimba/relations/linear_form.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
+#include <functional>
 
 #include "links/nimba/rows/careful_sum.h"
 
 namespace karst::nimba {
 
+namespace {
+
+[[maybe_unused]] bool isSorted(const LinearForm& form) {
+  return std::ranges::is_sorted(form.terms, std::less_equal(), &LinearTerm::column);
+}
+
+}  // namespace
+
 LinearForm sum(const LinearForm& a, double factor, const LinearForm& b) {
+  assert(isSorted(a) && isSorted(b));
   if (factor == 0) return a;
   LinearForm result{a.constant + factor * b.constant, {}};
   auto i = a.terms.begin();

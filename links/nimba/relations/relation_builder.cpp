@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <functional>
 #include <map>
@@ -694,18 +695,21 @@ std::optional<Relations> makeRelations(const NBmodel& model, const ModelData& da
   } catch (NotUnderstood) {
     return {};
   }
+  assert(form.isWellFormed());
   return form;
 }
 
 Relations relationsOf(const NBmodel& model, const ModelData& data, Origins origins) {
   Relations form;
   RelationBuilder(model, data, form, true, origins).build();
+  assert(form.isWellFormed());
   return form;
 }
 
 Relations summandsOf(const NBmodel& model, const ModelData& data) {
   Relations form;
   RelationBuilder(model, data, form, true).buildSummands();
+  assert(form.isWellFormed());
   return form;
 }
 

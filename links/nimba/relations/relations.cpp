@@ -22,6 +22,35 @@ Box columnBounds(const ModelData& data) {
   return box;
 }
 
+bool Relations::isWellFormed() const {
+  if (isIntegral.size() != box.size() || columns > variables()) return false;
+  const auto areKnown = [&](const std::vector<LinearTerm>& terms) {
+    return std::ranges::all_of(terms, [&](const LinearTerm& term) {
+      return term.column >= 0 && term.column < variables() && std::isfinite(term.coefficient);
+    });
+  };
+  // A variable without a relation is a column, or the value of a function that nobody understands.
+  std::vector<bool> comesLater(box.size());
+  for (const Relation& relation : relations) {
+    if (relation.result < columns || relation.result >= variables()) return false;
+    comesLater[relation.result] = true;
+  }
+  for (const Relation& relation : relations) {
+    const auto isThere = [&](int variable) { return variable < variables() && !comesLater[variable]; };
+    if (!areKnown(relation.terms) ||
+        !std::ranges::all_of(relation.terms, isThere, &LinearTerm::column))
+      return false;
+    for (const int argument : {relation.first, relation.second, relation.third})
+      if (argument >= 0 && !isThere(argument)) return false;
+    if (relation.kind == Relation::Univariate &&
+        (relation.function < 0 || static_cast<size_t>(relation.function) >= functions.size()))
+      return false;
+    comesLater[relation.result] = false;
+  }
+  return areKnown(objective) &&
+         std::ranges::all_of(rows, [&](const BoundedRow& row) { return areKnown(row.terms); });
+}
+
 double logarithmicMean(double a, double b, double* slopes) {
   const NumericFunction& function = *findByScalarCode(ScalarCode::EP_LMTD);
   const double arguments[] = {a, b};

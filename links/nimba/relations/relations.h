@@ -76,6 +76,9 @@ struct Relations {
   std::map<int, Origin> origins;  // by variable, only where they are asked for
 
   int variables() const { return static_cast<int>(box.size()); }
+  // Whether each relation comes behind those of its arguments, and no term is beyond the variables. For
+  // assertions.
+  bool isWellFormed() const;
 };
 
 // Nothing when the problem has a function that isn't understood. `data` is the problem to solve, `model` the
