@@ -66,7 +66,7 @@ struct RowWiseBuild {
   RowWiseBuild(ModelData columns) : data(std::move(columns)), reader({}, data.columns), rows(data.rows) {}
 
   ModelData data;
-  std::vector<double> numbers;  // they count on over all rows
+  std::vector<double> numbers;  // of all rows so far, whose codes refer to them by place
   RowReader reader;
   LinearRows rows;
 };

@@ -77,7 +77,7 @@ TEST(InstructionList, DamagedListStaysInBounds) {
   EXPECT_EQ(readInstruction(std::vector<int>{code(Op::PUSHN), 0}, 1).operands.size(), 1u);
   EXPECT_EQ(readInstruction(std::vector<int>{code(Op::SORT), 2147483647, 1}, 1).operands.size(), 2u);
   EXPECT_EQ(readInstruction(std::vector<int>{code(Op::TEXT), 1, 0, 99, 1}, 1).operands.size(), 4u);
-  EXPECT_TRUE(operationOf(335).name.empty());
+  EXPECT_TRUE(operationOf(2147483647).name.empty());
   EXPECT_TRUE(operationOf(18).name.empty());
 }
 

@@ -107,9 +107,10 @@ TEST_F(Options, SetCommandListsTheChange) {
 }
 
 TEST_F(Options, SetCommandAsksAgainAfterAnError) {
-  const std::string text = set({"SET ILF 5", "139", "2.5", "LINLEN 0", "100.5", "100"});
+  const std::string text =
+      set({"SET ILF 5", std::to_string(OPTION_COUNT + 1), "2.5", "LINLEN 0", "100.5", "100"});
   EXPECT_NE(text.find("not recognized: ILF\n"), std::string::npos) << text;
-  EXPECT_NE(text.find("between 1 and 138."), std::string::npos) << text;
+  EXPECT_NE(text.find("between 1 and " + std::to_string(OPTION_COUNT) + "."), std::string::npos) << text;
   EXPECT_EQ(integerOption(ks, opt::LINLEN), 100);
 
   EXPECT_EQ(set({"SET"}), "[61]\n  Command disregarded.\n\n") << "the input ends";

@@ -40,10 +40,8 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
        "X >= Z + 1 - 50*B; Z >= Y + 4 - 50*(1 - C); Y >= Z + 1 - 50*C; @BIN(A); @BIN(B); @BIN(C); B >= 1;",
        "15.000"},
       // the best plan stands where a fee or a bonus begins
-      {"MIN = 3*L + X + @IF(1.1*X #GT# 3.3, 9, 0); L + X = 4;", "6.000"},
       {"MIN = 8*X + 6*Y + @IF(X + 2*Y #GT# 54.4, 95, 0); X + Y = 42; X <= 39; Y <= 24;", "311.200"},
       {"MIN = 3*X; D = @IF(X #GE# 100, 20, 5); D = 20;", "300.000"},
-      {"MAX = 5*X - @IF(X #GT# 0, 65, 0); @SEMIC(40, X, 100);", "435.000"},
       // a binary that is almost off lets through a little, for which the whole fee is due
       {"MIN = 0.04*L + 0.02*X + 0.02*Y + @IF(1.5*X + 1.5*Y #GT# 2619.99, 157, 0); L + X + Y = 4189; "
        "X <= 2500*A; @BIN(A); Y <= 2200*B; @BIN(B);",

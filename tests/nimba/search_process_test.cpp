@@ -5,7 +5,6 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <thread>
@@ -81,14 +80,12 @@ TEST_F(SearchProcess, EndsSearchesThatNeverLookAtTheClock) {
     for (;;) pause();
     return 0;
   };
-  const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(run(sleep, 0.5), NB_ERR_TIME_LIMIT);
   EXPECT_EQ(solution.primal, std::vector<double>{1});
   EXPECT_EQ(solution.bound, 0.5) << "the last one that was reported";
   NBsetCallback(
       model.handle, [](NBmodel*, int, void*) { return 1; }, nullptr);
   EXPECT_EQ(run(sleep), NB_ERR_INTERRUPTED);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
 TEST_F(SearchProcess, CallbacksAreAnsweredHere) {

@@ -9,7 +9,7 @@ namespace karst::nimba {
 // rows alone (epigraph form). Other functions stay as they are written.
 struct BigMForm : Form {
   bool hasBinaries = false;  // of its own
-  bool hasJumps = false;     // some values leap where a column with fractions passes a place
+  bool hasJumps = false;     // some term is discontinuous in a continuous column
   bool hasProducts = false;  // they have become columns of their own
   bool isEpigraph = false;   // without binary columns: each solution is one of the model
 

@@ -84,7 +84,7 @@ bool BigMRows::hasFractions(const LinearForm& line) const {
 
 double BigMRows::gapOf(const LinearForm& line) const {
   if (const double factor = wholeFactor(line); factor > 0) return 1 / factor;
-  // Readers compare what stands on both sides of an edge.
+  // Comparisons have a tolerance relative to the numbers on both sides, so the gap is relative to them, too.
   double largest = 0;
   for (const LinearTerm& term : line.terms) largest = std::max(largest, std::abs(term.coefficient));
   return gap_ * std::max(largest, std::abs(line.constant));

@@ -26,8 +26,9 @@ namespace {
 constexpr int MOST_ITERATIONS = 5000;
 // Further starts that need many more iterations than the first one rarely lead anywhere.
 constexpr int FURTHER_PATIENCE = 4, LEAST_FURTHER_ITERATIONS = 60, MOST_FURTHER_ITERATIONS = 300;
-// Rows and columns. One step on a larger problem may take longer than a user wants to wait.
-constexpr int LARGEST_CALM_PROBLEM = 1000;
+// The most rows and columns that are solved without a child process. One step on a larger problem may take
+// longer than a user wants to wait, and only a process can be stopped then.
+constexpr int MOST_LINES = 1000;
 constexpr double ARTIFICIAL_BOUND = 1e6, HUGE_VALUE = 1e5, HUGE_BOUND = 1e8;
 constexpr double NOTABLE_GAIN = 1e-9;  // relative to the objective
 // Seconds that all starts together must need before they run in processes of their own.
@@ -482,7 +483,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
       return NB_OK;
     }
   const auto search = [&] { return LocalSearch(model, data, watch, effort, solution).run(starts); };
-  if (data.rows + data.columns > LARGEST_CALM_PROBLEM)
+  if (data.rows + data.columns > MOST_LINES)
     return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, search);
   const SolverLock lock(SharedState::NonlinearAlgebra, watch);
   return lock ? search() : watch.reason();
