@@ -24,7 +24,7 @@
 namespace karst {
 namespace {
 
-class MainWindowErrands : public RunningProgram {
+class MainWindowTest : public RunningProgram {
  protected:
   void typeLines(const QString& lines) {
     for (const QString& line : lines.split('\n')) {
@@ -43,7 +43,7 @@ class MainWindowErrands : public RunningProgram {
   }
 };
 
-TEST_F(MainWindowErrands, AModelIsTypedSolvedChangedAndSolvedAgain) {
+TEST_F(MainWindowTest, AModelIsTypedSolvedChangedAndSolvedAgain) {
   TextWindow* const model = top();
   ASSERT_NE(model, nullptr);
   EXPECT_FALSE(main().canDo(CommandId::Solve)) << "there is nothing to solve yet";
@@ -69,7 +69,7 @@ TEST_F(MainWindowErrands, AModelIsTypedSolvedChangedAndSolvedAgain) {
   EXPECT_NE(top()->text().left(20), "");
 }
 
-TEST_F(MainWindowErrands, KeysReachTheirCommandsWhileSomeoneTypes) {
+TEST_F(MainWindowTest, KeysReachTheirCommandsWhileSomeoneTypes) {
   type("MAX = X; X < 1;");
   QApplication::setActiveWindow(&main());
   using enum CommandId;
@@ -89,7 +89,7 @@ TEST_F(MainWindowErrands, KeysReachTheirCommandsWhileSomeoneTypes) {
   }
 }
 
-TEST_F(MainWindowErrands, TypingGoesOnWhileALongSolveRunsAndIsStopped) {
+TEST_F(MainWindowTest, TypingGoesOnWhileALongSolveRunsAndIsStopped) {
   top()->setText(
       "SETS: JOB/1..60/: T; MACHINE/1..12/: LOAD; LINK( JOB, MACHINE): Z; ENDSETS\n"
       "MIN = SPAN; @FOR( JOB( J): @SUM( MACHINE( M): Z( J, M)) = 1);\n"
@@ -135,7 +135,7 @@ TEST_F(MainWindowErrands, TypingGoesOnWhileALongSolveRunsAndIsStopped) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return !status.isVisible(); })) << "it would cover the report";
 }
 
-TEST_F(MainWindowErrands, CommandsAndFilesAtTheStartAreCarriedOut) {
+TEST_F(MainWindowTest, CommandsAndFilesAtTheStartAreCarriedOut) {
   std::ofstream(ownFolder() + "AUTOKR.DAT") << "SET LINLEN 70\n";
   std::ofstream(ownFolder() + "later.ktf") << "SET LINLEN 72\n";
   std::ofstream(ownFolder() + "mix.kst") << "MAX = X;\r\nX <= 3;\r\n";
@@ -154,7 +154,7 @@ TEST_F(MainWindowErrands, CommandsAndFilesAtTheStartAreCarriedOut) {
   EXPECT_TRUE(QFile::exists("session.log"));
 }
 
-TEST_F(MainWindowErrands, WindowsAreTiledClosedAndListed) {
+TEST_F(MainWindowTest, WindowsAreTiledClosedAndListed) {
   choose(CommandId::New);
   choose(CommandId::New);
   ASSERT_EQ(main().windows().size(), 3);
@@ -171,7 +171,7 @@ TEST_F(MainWindowErrands, WindowsAreTiledClosedAndListed) {
   EXPECT_FALSE(main().action(CommandId::Save)->isEnabled());
 }
 
-TEST_F(MainWindowErrands, WindowsComeForwardInTheOrderOfTheirUse) {
+TEST_F(MainWindowTest, WindowsComeForwardInTheOrderOfTheirUse) {
   QList<DocumentWindow*> opened{main().activeDocument()};
   for (int i = 0; i < 3; ++i) {
     choose(CommandId::New);
@@ -208,7 +208,7 @@ TEST_F(MainWindowErrands, WindowsComeForwardInTheOrderOfTheirUse) {
   EXPECT_EQ(main().activeDocument(), opened[2]) << "not the one that was sent to back";
 }
 
-TEST_F(MainWindowErrands, WhoCancelsTheExitKeepsAllWindows) {
+TEST_F(MainWindowTest, WhoCancelsTheExitKeepsAllWindows) {
   type("MAX = X;");
   choose(CommandId::New);
   type("MIN = Y;");
@@ -226,7 +226,7 @@ TEST_F(MainWindowErrands, WhoCancelsTheExitKeepsAllWindows) {
   EXPECT_EQ(main().windows().size(), 2);
 }
 
-TEST_F(MainWindowErrands, QuitTypedAsACommandEndsTheProgram) {
+TEST_F(MainWindowTest, QuitTypedAsACommandEndsTheProgram) {
   choose(CommandId::CommandWindow);
   QSignalSpy closing(&main(), &MainWindow::closing);
   type("QUIT");
@@ -234,7 +234,7 @@ TEST_F(MainWindowErrands, QuitTypedAsACommandEndsTheProgram) {
   EXPECT_TRUE(closing.wait(5000));
 }
 
-TEST_F(MainWindowErrands, AReportLeavesTheKeysToWhoGoesOnWriting) {
+TEST_F(MainWindowTest, AReportLeavesTheKeysToWhoGoesOnWriting) {
   TextWindow* const model = top();
   type("MAX = X; X <= 1;");
   choose(CommandId::Solve);
@@ -247,7 +247,7 @@ TEST_F(MainWindowErrands, AReportLeavesTheKeysToWhoGoesOnWriting) {
   EXPECT_EQ(model->text(), "MAX = X; X <= 1; Y = 2; Z = 3;");
 }
 
-TEST_F(MainWindowErrands, ACommandBringsTheQuestionForwardThatWaitsAtTheSide) {
+TEST_F(MainWindowTest, ACommandBringsTheQuestionForwardThatWaitsAtTheSide) {
   type("CALC: @PAUSE('Here'); ENDCALC");
   main().carryOut(CommandId::Solve);
   QKeyEvent key(QEvent::KeyPress, Qt::Key_X, {}, "x");  // before the question opens
@@ -270,7 +270,7 @@ TEST_F(MainWindowErrands, ACommandBringsTheQuestionForwardThatWaitsAtTheSide) {
   EXPECT_TRUE(comesForward);
 }
 
-TEST_F(MainWindowErrands, TheStatusWindowLeavesQuestionsAlone) {
+TEST_F(MainWindowTest, TheStatusWindowLeavesQuestionsAlone) {
   type("CALC: @PAUSE('Here'); T = @TIME(); ENDCALC MAX = X; X < 1;");
   bool isCovered = true;
   atNextDialog([&](QDialog& question) {
@@ -287,7 +287,7 @@ TEST_F(MainWindowErrands, TheStatusWindowLeavesQuestionsAlone) {
   EXPECT_FALSE(main().findChild<StatusWindow*>()->isVisible());
 }
 
-TEST_F(MainWindowErrands, NothingIsLeftInTheStatusBarAfterDebug) {
+TEST_F(MainWindowTest, NothingIsLeftInTheStatusBarAfterDebug) {
   type("MAX = X; X > 2; X < 1;");
   choose(CommandId::Debug);
   waitForEngine();
@@ -301,7 +301,7 @@ QTextBrowser* openManual() {
   return nullptr;
 }
 
-TEST_F(MainWindowErrands, TheKeysFindWordsOnAllPagesOfTheManual) {
+TEST_F(MainWindowTest, TheKeysFindWordsOnAllPagesOfTheManual) {
   main().showHelp(0);
   QTextBrowser* pages = openManual();
   ASSERT_NE(pages, nullptr);
@@ -333,7 +333,7 @@ TEST_F(MainWindowErrands, TheKeysFindWordsOnAllPagesOfTheManual) {
   }));
 }
 
-TEST_F(MainWindowErrands, LongPagesOfTheManualOpenAtOnce) {
+TEST_F(MainWindowTest, LongPagesOfTheManualOpenAtOnce) {
   const std::clock_t start = std::clock();
   main().showHelp(FIRST_FUNCTION_TOPIC);
   QTextBrowser* pages = openManual();
@@ -349,7 +349,7 @@ TEST_F(MainWindowErrands, LongPagesOfTheManualOpenAtOnce) {
   EXPECT_GT(pages->document()->blockCount(), 100) << "back to an empty page";
 }
 
-TEST_F(MainWindowErrands, TheEngineHasNobodyToTellWhenTheWindowsGo) {
+TEST_F(MainWindowTest, TheEngineHasNobodyToTellWhenTheWindowsGo) {
   for (const char* model : {"MAX = X; X <= ;", "CALC: @PAUSE('Here'); ENDCALC"}) {
     type(model);
     main().carryOut(CommandId::Solve);

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""losses.py HOST: the exit code tells whether everything is there that a model writes, whatever is printed."""
+"""exit_codes.py HOST: the exit code tells whether everything is there that a model writes, whatever is printed."""
 
 import subprocess
 import sys

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""every_way_in.py HOST: what KARST takes for a figure, wherever it reads one.
+"""number_inputs.py HOST: what KARST takes for a figure, wherever it reads one.
 
 Gives each text of table.txt to every way in, as the first, the middle and the last of three figures, and prints a table
 of what comes of them: a value, all three where the others change too, or "refused", with the number of the message

@@ -24,9 +24,9 @@ void press(QDialog& dialog, QMessageBox::StandardButton button) {
   box->button(button)->click();
 }
 
-using DocumentErrands = RunningProgram;
+using TextWindows = RunningProgram;
 
-TEST_F(DocumentErrands, ASyntaxErrorPutsTheCaretAtItsPlace) {
+TEST_F(TextWindows, ASyntaxErrorPutsTheCaretAtItsPlace) {
   TextWindow* model = top();
   ASSERT_NE(model, nullptr);
   model->setText("MAX = X;\nX <= 3;\nX <= * 4;\nEND\n");
@@ -43,7 +43,7 @@ TEST_F(DocumentErrands, ASyntaxErrorPutsTheCaretAtItsPlace) {
   EXPECT_EQ(top(), model) << "nothing hides the mistake";
 }
 
-TEST_F(DocumentErrands, AnUnsavedModelStaysWhenItsUserCancels) {
+TEST_F(TextWindows, AnUnsavedModelStaysWhenItsUserCancels) {
   TextWindow* model = top();
   type("MAX = X;");
   atNextDialog([&](QDialog& question) {
@@ -62,7 +62,7 @@ TEST_F(DocumentErrands, AnUnsavedModelStaysWhenItsUserCancels) {
   EXPECT_EQ(top(), nullptr);
 }
 
-TEST_F(DocumentErrands, KeysEndTheChoiceOfAFont) {
+TEST_F(TextWindows, KeysEndTheChoiceOfAFont) {
   type("MAX = X;");
   top()->editor().selectAll();
   const auto sizeAfter = [&](Qt::Key key) {
@@ -83,7 +83,7 @@ TEST_F(DocumentErrands, KeysEndTheChoiceOfAFont) {
   EXPECT_EQ(sizeAfter(Qt::Key_Return), 20);
 }
 
-TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
+TEST_F(TextWindows, AModelIsSavedClosedAndOpenedAgain) {
   type("MAX = X;");
   top()->editor().selectAll();
   QTextCharFormat bold;
@@ -121,7 +121,7 @@ TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
   EXPECT_EQ(top()->kind(), WindowKind::TextModel);
 }
 
-TEST_F(DocumentErrands, AReportCanBecomeAModelButTheCommandWindowStaysOne) {
+TEST_F(TextWindows, AReportCanBecomeAModelButTheCommandWindowStaysOne) {
   const auto saveAs = [&](const char* name) {
     atNextDialog([name](QDialog& dialog) { chooseFile(dialog, path(name)); });
     main().carryOut(CommandId::SaveAs);
@@ -138,7 +138,7 @@ TEST_F(DocumentErrands, AReportCanBecomeAModelButTheCommandWindowStaysOne) {
   EXPECT_EQ(top()->kind(), WindowKind::CommandWindow);
 }
 
-TEST_F(DocumentErrands, AFailedSaveIsToldAndLosesNothing) {
+TEST_F(TextWindows, AFailedSaveIsToldAndLosesNothing) {
   type("MAX = X;");
   atNextDialog([](QDialog& dialog) {
     chooseFile(dialog, "/sys/model.kst");
@@ -150,7 +150,7 @@ TEST_F(DocumentErrands, AFailedSaveIsToldAndLosesNothing) {
   EXPECT_EQ(top()->kind(), WindowKind::NativeModel);
 }
 
-TEST_F(DocumentErrands, TextsBeyondTheLimitHaveNoColours) {
+TEST_F(TextWindows, TextsBeyondTheLimitHaveNoColours) {
   const auto settle = [] { QTest::qWait(50); };
   QString told;
   const auto answer = [&](QMessageBox::StandardButton button) {
@@ -208,7 +208,7 @@ TEST_F(DocumentErrands, TextsBeyondTheLimitHaveNoColours) {
   EXPECT_FALSE(top()->editor().showsColours());
 }
 
-TEST_F(DocumentErrands, FindAndReplace) {
+TEST_F(TextWindows, FindAndReplace) {
   top()->setText("abc Abc\nabcd ABC");
   const auto press = [&](const QString& text) {
     for (auto* button : top()->findChildren<QPushButton*>())
@@ -239,7 +239,7 @@ TEST_F(DocumentErrands, FindAndReplace) {
   EXPECT_EQ(top()->text(), "abc xy\nabcd ABC") << "all at once";
 }
 
-TEST_F(DocumentErrands, WhatIsLookedForCanBeReadInTextsSideBySide) {
+TEST_F(TextWindows, WhatIsLookedForCanBeReadInTextsSideBySide) {
   main().resize(1024, 700);
   main().carryOut(CommandId::New);
   top()->setText("MAX = X;");
@@ -250,7 +250,7 @@ TEST_F(DocumentErrands, WhatIsLookedForCanBeReadInTextsSideBySide) {
     EXPECT_GT(field->width(), field->fontMetrics().horizontalAdvance("@SUM( ROUTE( I, J): "));
 }
 
-TEST_F(DocumentErrands, WhatIsTypedIntoADialogReachesItsFirstField) {
+TEST_F(TextWindows, WhatIsTypedIntoADialogReachesItsFirstField) {
   top()->setText("MAX = X;\nX <= 1;\nX >= 0;");
   const auto hasFocus = [](QDialog& dialog) {
     QApplication::setActiveWindow(&dialog);  // without a screen another window may be it
@@ -276,7 +276,7 @@ TEST_F(DocumentErrands, WhatIsTypedIntoADialogReachesItsFirstField) {
   }
 }
 
-TEST_F(DocumentErrands, ALongReportIsReadAtOnceAndBecomesComplete) {
+TEST_F(TextWindows, ALongReportIsReadAtOnceAndBecomesComplete) {
   constexpr int lines = 100000;
   QString text;
   for (int i = 0; i < lines; ++i) text += QString("X( %1)        0.000000\n").arg(i);
@@ -296,7 +296,7 @@ TEST_F(DocumentErrands, ALongReportIsReadAtOnceAndBecomesComplete) {
   EXPECT_EQ(report->text(), "short");
 }
 
-TEST_F(DocumentErrands, PrintingALongTextCanBeStopped) {
+TEST_F(TextWindows, PrintingALongTextCanBeStopped) {
   constexpr int lines = 60'000, mostOnAPage = 80;
   top()->setText(QString("VALUE 1.000000\n").repeated(lines));
   atNextDialog([](QDialog& dialog) {
@@ -317,7 +317,7 @@ TEST_F(DocumentErrands, PrintingALongTextCanBeStopped) {
   EXPECT_LT(pages, lines / mostOnAPage);
 }
 
-TEST_F(DocumentErrands, APreviewIsLargeEnoughToBeRead) {
+TEST_F(TextWindows, APreviewIsLargeEnoughToBeRead) {
   type("MAX = X;");
   QSize size;
   atNextDialog([&](QDialog& preview) {
@@ -328,7 +328,7 @@ TEST_F(DocumentErrands, APreviewIsLargeEnoughToBeRead) {
   EXPECT_GE(size.width(), 0.8 * main().screen()->availableSize().width());
 }
 
-TEST_F(DocumentErrands, TheCommandWindowKeepsItsLastLines) {
+TEST_F(TextWindows, TheCommandWindowKeepsItsLastLines) {
   main().carryOut(CommandId::CommandWindow);
   type("SET WNLINE 200");
   QTest::keyClick(&top()->editor(), Qt::Key_Return);
