@@ -10,7 +10,8 @@ TypingHost typingHost;
 namespace {
 
 void throwInTime() {
-  if (typingHost.callsBeforeThrow >= 0 && typingHost.callsBeforeThrow-- == 0) throw std::runtime_error("stop");
+  if (typingHost.callsBeforeThrow >= 0 && typingHost.callsBeforeThrow-- == 0)
+    throw std::runtime_error("stop");
 }
 
 }  // namespace

@@ -20,9 +20,8 @@ bool GETPTRNAMES(KSTTYPE& ks, int index, int capacity, std::span<char> names, in
 bool PUTPTRSET(KSTTYPE& ks, int index, std::string_view members) {
   const int length = static_cast<int>(members.size());
   int refused = 1;
-  callHost(ks, [&] {
-    refused = ::PUTPTRSET(&ks.run.hostArea, &index, &length, std::string(members).c_str());
-  });
+  callHost(ks,
+           [&] { refused = ::PUTPTRSET(&ks.run.hostArea, &index, &length, std::string(members).c_str()); });
   return refused <= 0;
 }
 

@@ -21,7 +21,7 @@ struct LoadedMatrix;      // engine/solver/loaded_matrix.h
 struct SolutionPool;      // engine/solver/solution_pool.cpp
 class UserFunction;       // engine/executor/user_function.cpp
 struct RowInstances;      // engine/kernel/row_instances.cpp
-struct MemberIndex;      // engine/kernel/member_index.cpp
+struct MemberIndex;       // engine/kernel/member_index.cpp
 struct TextDataFile;      // engine/datalinks/text_data_file.h
 struct OutputOperations;  // engine/datalinks/datalinks.h
 struct ObjectView;        // engine/host_view/object_view.cpp

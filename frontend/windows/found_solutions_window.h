@@ -42,7 +42,7 @@ class FoundSolutionsWindow : public QDialog {
   MainWindow& main_;
   ModelRuns& runs_;
   SolutionReports& reports_;
-  QPointer<TextWindow> model_;  ///< that was solved
+  QPointer<TextWindow> model_;        ///< that was solved
   QList<QPointer<TextWindow>> next_;  ///< solved while this one's solutions were shown
   FoundSolutions shown_;
   NameBox* tradeoff_;

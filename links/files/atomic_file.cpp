@@ -137,7 +137,8 @@ bool AtomicFile::commit() {
   // The old file is overwritten where it can't be replaced: the new one can't get its owner, the folder takes
   // no new files, or it is a mount point of its own.
   const bool isBeside = fs::path(path_).parent_path() == fs::path(target_).parent_path();
-  unfinished_ = !isBeside || !copyOwnerAndMode(path_, target_) || std::rename(path_.c_str(), target_.c_str()) != 0;
+  unfinished_ =
+      !isBeside || !copyOwnerAndMode(path_, target_) || std::rename(path_.c_str(), target_.c_str()) != 0;
   return !unfinished_ || copyInto(path_, target_);
 }
 

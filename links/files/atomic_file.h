@@ -23,7 +23,7 @@ class AtomicFile {
   AtomicFile& operator=(const AtomicFile&) = delete;
 
   const std::string& path() const { return path_; }  ///< write here and close it
-  bool commit();  ///< errno tells why it fails
+  bool commit();                                     ///< errno tells why it fails
 
  private:
   std::string target_, path_;

@@ -74,7 +74,7 @@ int RLibrary::start() {
   *ptr_R_CleanUp = [](int, int, int) { running->Rf_error("a model can't end R"); };
   setup_Rmainloop();
   static const pid_t process = getpid();
-  std::atexit([] {  // removes R's temporary files
+  std::atexit([] {                    // removes R's temporary files
     if (getpid() != process) return;  // a fork, whose parent still needs them
     running->measureStack();
     running->Rf_endEmbeddedR(0);

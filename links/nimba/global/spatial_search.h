@@ -15,7 +15,7 @@ struct SpatialResult {
 
 // Spatial branch and bound: splits the box of the factorable reformulation into ever smaller ones, and prunes
 // those that are proved to hold nothing better than the incumbent.
-SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const Relations& form,
-                              Incumbent& best, RunWatch& watch, StallLimit patience);
+SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const Relations& form, Incumbent& best,
+                              RunWatch& watch, StallLimit patience);
 
 }  // namespace karst::nimba
