@@ -63,6 +63,15 @@ constexpr NumericFunction numbered(int operation, int scalarCode, const char* na
   return f;
 }
 
+constexpr NumericFunction joined(NumericFunction f) {
+  f.pieces = Pieces::Joined;
+  return f;
+}
+constexpr NumericFunction jumping(NumericFunction f) {
+  f.pieces = Pieces::Jumping;
+  return f;
+}
+
 using FindInflections = std::optional<Inflections> (*)(const double* args, int place);
 
 template <int N, FindInflections inflections = nullptr, class Domain, class Body>

@@ -118,6 +118,12 @@ constexpr NumericFunction lenient(NumericFunction f) {
   return f;
 }
 
+// 0 or 1.
+template <int N, class Body>
+constexpr NumericFunction truth(Body body) {
+  return jumping(stepped<N>(ANYWHERE, body));
+}
+
 // Where operations share a scalar code, the first one stands for it.
 // clang-format off
 constexpr int N = -1;  // any number of arguments
@@ -136,22 +142,22 @@ constexpr NumericFunction TABLE[] = {
 
     // Operators, and what the language writes in another way.
     numbered(21, 1017, "-", 1, formula<1>(ANYWHERE, [](const auto* a) { return -a[0]; })),
-    numbered(22, 1014, "#NOT#", 1, stepped<1>(ANYWHERE, [](const double* a) { return a[0] == 0; })),
+    numbered(22, 1014, "#NOT#", 1, truth<1>([](const double* a) { return a[0] == 0; })),
     numbered(31, 1001, "+", 2, formula<2>(ANYWHERE, [](const auto* a) { return a[0] + a[1]; })),
     numbered(32, 1002, "-", 2, formula<2>(ANYWHERE, [](const auto* a) { return a[0] - a[1]; })),
     numbered(33, 1003, "*", 2, formula<2>(ANYWHERE, [](const auto* a) { return a[0] * a[1]; })),
     numbered(34, 1004, "/", 2, formula<2>(QUOTIENT_DOMAIN, [](const auto* a) { return a[0] / a[1]; })),
     numbered(35, 1005, "^", 2, formula<2>(POWER_DOMAIN, [](const auto* a) { return power(a[0], a[1]); })),
-    numbered(36, 1006, "#EQ#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] == a[1]; })),
-    numbered(37, 1007, "#NE#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] != a[1]; })),
-    numbered(38, 1008, "#LE#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] <= a[1]; })),
-    numbered(39, 1009, "#GE#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] >= a[1]; })),
-    numbered(40, 1010, "#LT#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] < a[1]; })),
-    numbered(41, 1011, "#GT#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] > a[1]; })),
-    numbered(42, 1012, "#AND#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] != 0 && a[1] != 0; })),
-    numbered(43, 1013, "#OR#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] != 0 || a[1] != 0; })),
-    numbered(44, 1058, "@MAX(", 2, given(picked<largest>, pickedSlopes<largest>)),
-    numbered(45, 1057, "@MIN(", 2, given(picked<smallest>, pickedSlopes<smallest>)),
+    numbered(36, 1006, "#EQ#", 2, truth<2>([](const double* a) { return a[0] == a[1]; })),
+    numbered(37, 1007, "#NE#", 2, truth<2>([](const double* a) { return a[0] != a[1]; })),
+    numbered(38, 1008, "#LE#", 2, truth<2>([](const double* a) { return a[0] <= a[1]; })),
+    numbered(39, 1009, "#GE#", 2, truth<2>([](const double* a) { return a[0] >= a[1]; })),
+    numbered(40, 1010, "#LT#", 2, truth<2>([](const double* a) { return a[0] < a[1]; })),
+    numbered(41, 1011, "#GT#", 2, truth<2>([](const double* a) { return a[0] > a[1]; })),
+    numbered(42, 1012, "#AND#", 2, truth<2>([](const double* a) { return a[0] != 0 && a[1] != 0; })),
+    numbered(43, 1013, "#OR#", 2, truth<2>([](const double* a) { return a[0] != 0 || a[1] != 0; })),
+    numbered(44, 1058, "@MAX(", 2, joined(given(picked<largest>, pickedSlopes<largest>))),
+    numbered(45, 1057, "@MIN(", 2, joined(given(picked<smallest>, pickedSlopes<smallest>))),
     numbered(82, 1005, "@POW(", 2, formula<2>(POWER_DOMAIN, [](const auto* a) { return power(a[0], a[1]); })),
     numbered(119, 1069, "@MULTINV(", -1, given(multipleInverse, multipleInverseSlopes)),
 };

@@ -18,6 +18,10 @@ struct NumericResult {
   bool ok() const { return violation == 0; }
 };
 
+// What a function makes of its varying arguments: a curve, or straight pieces that meet or jump where they
+// end.
+enum class Pieces : char { Curved, Joined, Jumping };
+
 struct NumericFunction {
   int operation;     // code in the instruction list
   int scalarCode;    // code in scalar rows, 1001..1182; several operations may share one
@@ -34,6 +38,7 @@ struct NumericFunction {
   // Along the argument at `place` while the others are constant; null or nothing where that isn't known.
   std::optional<Inflections> (*inflections)(const double* args, int place) = nullptr;
 
+  Pieces pieces = Pieces::Curved;           // others can be written with binaries, see `BigMForm`
   const DeclaredRules* declared = nullptr;  // for `refusedArgument`
 };
 

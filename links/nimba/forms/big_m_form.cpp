@@ -609,30 +609,6 @@ class BigMWriter {
   std::vector<LinearForm> values_;  // by variable
 };
 
-// Whether a function is piecewise linear, perhaps with jumps.
-bool isPiecewiseLinear(int code) {
-  switch (code) {
-    case ScalarCode::ABS:
-    case ScalarCode::MAX:
-    case ScalarCode::MIN:
-    case ScalarCode::IF:
-    case ScalarCode::SIGN:
-    case ScalarCode::AND:
-    case ScalarCode::OR:
-    case ScalarCode::NOT:
-    case ScalarCode::INT:
-    case ScalarCode::FLOOR:
-    case ScalarCode::MOD:
-    case ScalarCode::WRAP:
-    case ScalarCode::EP_ROUND:
-    case ScalarCode::EP_ROUNDUP:
-    case ScalarCode::EP_ROUNDDOWN:
-      return true;
-    default:
-      return isComparison(code);
-  }
-}
-
 // What kinds of functions there are.
 struct Functions {
   bool piecewiseLinear = false, roots = false, others = false;
@@ -646,10 +622,9 @@ Functions functionsOf(const NBmodel& model) {
       found.piecewiseLinear |= node.kind == ExpressionNode::Choice;
       found.others |= node.kind == ExpressionNode::User;
       if (node.kind != ExpressionNode::Function) continue;
-      const int code = node.function->scalarCode;
-      (isPiecewiseLinear(code)    ? found.piecewiseLinear
-       : code == ScalarCode::SQRT ? found.roots
-                                  : found.others) = true;
+      (node.function->pieces != Pieces::Curved         ? found.piecewiseLinear
+       : node.function->scalarCode == ScalarCode::SQRT ? found.roots
+                                                       : found.others) = true;
     }
   return found;
 }

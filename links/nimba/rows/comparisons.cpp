@@ -52,12 +52,7 @@ namespace {
 // Whether its value may jump: it compares numbers, takes remainders or rounds.
 bool mayJump(const RowFunction& function) {
   return std::ranges::any_of(function.nodes, [](const ExpressionNode& node) {
-    if (node.kind != ExpressionNode::Function) return false;
-    const int code = node.function->scalarCode;
-    constexpr int roundings[] = {ScalarCode::INT, ScalarCode::FLOOR, ScalarCode::EP_ROUND,
-                                 ScalarCode::EP_ROUNDUP, ScalarCode::EP_ROUNDDOWN};
-    return comparesNumbers(code) || isRemainder(code) ||
-           std::ranges::find(roundings, code) != std::end(roundings);
+    return node.kind == ExpressionNode::Function && node.function->pieces == Pieces::Jumping;
   });
 }
 
