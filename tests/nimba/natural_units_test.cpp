@@ -78,4 +78,45 @@ TEST(NaturalUnits, CallersSeeTheirOwn) {
   }
 }
 
+TEST(NaturalUnits, SearchesKeepToTheCallersUnits) {
+  constexpr int starts = 2521, startsHurdle = 2553, useStartsHurdle = 2554, globalDelta = 6404;
+  const auto solveAll = [](double size, double cost) {
+    const Env env;
+    std::vector<double> seen;
+    int status = 0;
+    const auto note = [&](const Model& model, int code) {
+      EXPECT_EQ(code, 0);
+      seen.insert(seen.end(), {1.0 * status, model.objectiveValue() / cost, model.primal()[0] / size});
+    };
+    Model plan(env);
+    const Expr a = plan.column(0, 20 * size), b = plan.column();
+    const Expr n = plan.column(0, 5, 'I'), m = plan.column(0, 3, 'I');
+    plan.minimise(cost * (pow(a / size, 3) + 2 * b / size + 0.8 * n + 0.1 * n * m + 0.5 * m));
+    plan.row(a + b + 0.5 * size * n + 0.7 * size * m, 'G', 4.5 * size);
+    EXPECT_EQ(plan.load(), 0);
+    note(plan, NBsolveMIP(plan.handle, &status));
+    for (int next = 0; next < 2; ++next) note(plan, NBgetNextBestMIPSol(plan.handle, &status));
+    for (const double gap : {0.5, 5.0}) {
+      NBsetModelDouParameter(plan.handle, globalDelta, gap * cost);
+      note(plan, NBsolveGOP(plan.handle, &status));
+      double bound = 0;
+      NBgetInfo(plan.handle, NB_INFO_GLOBAL_BOUND, &bound);
+      seen.push_back(bound / cost);
+    }
+
+    Model waves(env);
+    const Expr x = waves.column(0, 60 * size);
+    waves.minimise(cost * (sin(x / size) - 0.01 * x / size));
+    EXPECT_EQ(waves.load(), 0);
+    NBsetModelIntParameter(waves.handle, starts, 12);
+    NBsetModelIntParameter(waves.handle, useStartsHurdle, 1);
+    NBsetModelDouParameter(waves.handle, startsHurdle, -1.5 * cost);  // the first local optimum is worse
+    note(waves, NBoptimize(waves.handle, 0, &status));
+    return seen;
+  };
+  const std::vector<double> natural = solveAll(1, 1);
+  EXPECT_NEAR(natural[natural.size() - 2], -1.5498, 1e-4);
+  expectNear(solveAll(1e-6, 1e-9), natural, 1e-5);
+}
+
 }  // namespace
