@@ -11,14 +11,13 @@
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
 
-constexpr double SET_TOLERANCE = 1e-9;  // for values in sets, relative to their size
-
 bool isSame(double a, double b) {
-  return std::abs(a - b) <= 1e-6 * std::max(1.0, std::abs(a));
+  return isNear(b, a, REACHED);
 }
 
 bool hasPoint(const Solution& solution) {
@@ -29,11 +28,10 @@ bool hasPoint(const Solution& solution) {
 }
 
 double displayed(const ModelData& data, int column, double value) {
-  const double tolerance = 1e-7 * std::max(1.0, std::abs(value));
+  const double tolerance = ALLOWED * scaleOf(value);
   for (const double limit : {data.lower[column], data.upper[column]})
     if (std::abs(value - limit) <= tolerance) return limit;
-  if (data.columnType[column] != 'C')
-    return std::abs(value - std::round(value)) <= 1e-5 ? std::round(value) : value;
+  if (data.columnType[column] != 'C') return isNearInteger(value, 1e-5) ? std::round(value) : value;
   // A number with five decimals is always near, so the more decimals, the closer the value must be to be
   // rounded to them.
   for (double digits = 1; digits <= 1e5; digits *= 10) {
@@ -56,20 +54,20 @@ bool isBetter(const ModelData& data, const Solution& one, const Solution& other,
   const bool isUnbounded = one.status == NB_STATUS_UNBOUNDED && !one.primal.empty();
   if ((!hasPoint(one) && !isUnbounded) || other.status == NB_STATUS_UNBOUNDED) return false;
   return !hasPoint(other) ||
-         sureObjective(data, other) - sureObjective(data, one) > gap * std::max(1.0, std::abs(one.objective));
+         sureObjective(data, other) - sureObjective(data, one) > gap * scaleOf(one.objective);
 }
 
 bool keepsSets(const ModelData& data, const std::vector<double>& values) {
-  const auto isZero = [&](int column) { return std::abs(values[column]) <= SET_TOLERANCE; };
+  const auto isZero = [&](int column) { return std::abs(values[column]) <= NEGLIGIBLE; };
   for (const SemiContinuous& semi : data.semiContinuous) {
-    const double value = values[semi.column], room = SET_TOLERANCE * std::max(1.0, std::abs(value));
+    const double value = values[semi.column], room = NEGLIGIBLE * scaleOf(value);
     if (!isZero(semi.column) && (value < semi.lower - room || value > semi.upper + room)) return false;
   }
   for (const SpecialSet& set : data.sets) {
     const auto first = std::find_if_not(set.columns.begin(), set.columns.end(), isZero);
     const auto last = std::find_if_not(set.columns.rbegin(), set.columns.rend(), isZero).base();
     const auto others = set.columns.size() - std::count_if(set.columns.begin(), set.columns.end(), isZero);
-    if (set.type == 3   ? others != 1 || std::abs(values[*first] - 1) > SET_TOLERANCE
+    if (set.type == 3   ? others != 1 || std::abs(values[*first] - 1) > NEGLIGIBLE
         : set.type == 4 ? static_cast<int>(others) > set.cardinality
                         : others > 0 && last - first > set.type)
       return false;
@@ -98,8 +96,7 @@ bool isProved(const NBmodel& model, const Solution& solution) {
     relative = std::max(relative, realParameter(model, gap));
   for (const Parameter gap : {Parameter::MipAbsoluteGap, Parameter::GlobalDelta})
     absolute = std::max(absolute, realParameter(model, gap));
-  return std::abs(solution.objective - solution.bound) <=
-         absolute + relative * std::max(1.0, std::abs(solution.objective));
+  return std::abs(solution.objective - solution.bound) <= absolute + relative * scaleOf(solution.objective);
 }
 
 Incumbent::Incumbent(NBmodel& model, Use use) : model_(model), use_(use), isLinear_(!isNonlinear(model)) {

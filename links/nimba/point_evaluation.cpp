@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/tolerances.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -29,13 +31,13 @@ void measureViolations(const ModelData& data, const std::vector<double>& rows, S
     solution.relativeInfeasibility = std::max(solution.relativeInfeasibility, violation / size);
   };
   std::vector<double> sizes(data.rows);  // of the largest term in a row
-  for (int i = 0; i < data.rows; ++i) sizes[i] = std::max(1.0, std::abs(data.rhs[i]));
+  for (int i = 0; i < data.rows; ++i) sizes[i] = scaleOf(data.rhs[i]);
   for (int j = 0; j < data.columns; ++j) {
     for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
       double& size = sizes[data.matrix.row[k]];
       size = std::max(size, std::abs(data.matrix.value[k] * x[j]));
     }
-    const double size = std::max(1.0, std::abs(x[j]));
+    const double size = scaleOf(x[j]);
     if (!isInfinite(data.lower[j])) addViolation(data.lower[j] - x[j], size);
     if (!isInfinite(data.upper[j])) addViolation(x[j] - data.upper[j], size);
   }
@@ -45,7 +47,7 @@ void measureViolations(const ModelData& data, const std::vector<double>& rows, S
     slack = data.rhs[i] - rows[i];
     solution.relativeInfeasibility =
         std::max(solution.relativeInfeasibility, violationOf(data.rowType[i], -slack) / sizes[i]);
-    if (std::abs(slack) < 1e-9 * std::max(1.0, std::abs(data.rhs[i]))) slack = 0;
+    if (std::abs(slack) < NEGLIGIBLE * scaleOf(data.rhs[i])) slack = 0;
     addViolation(violationOf(data.rowType[i], -slack), sizes[i]);
   }
 }
@@ -73,7 +75,7 @@ bool describePoint(const ModelData& data, ProblemEvaluation& evaluation,
   for (int i = 0; i < data.rows; ++i) {
     // The interior-point method leaves small multipliers on rows that aren't binding, and large ones where a
     // slope is infinite.
-    const double distance = std::abs(solution.slack[i]) / std::max(1.0, std::abs(data.rhs[i]));
+    const double distance = std::abs(solution.slack[i]) / scaleOf(data.rhs[i]);
     const double dual = i < static_cast<int>(multipliers.size()) ? -data.sense * multipliers[i] : 0;
     const bool isNegligible =
         data.rowType[i] != 'E' && distance >= 1e-6 && (std::abs(dual) < 1e-5 || distance > 1e-3);
@@ -84,7 +86,7 @@ bool describePoint(const ModelData& data, ProblemEvaluation& evaluation,
     solution.reducedCost[evaluation.jacobianPlaces()[k].column] -=
         solution.dual[evaluation.jacobianPlaces()[k].row] * jacobian[k];
   for (int j = 0; j < data.columns; ++j) {
-    const double tolerance = 1e-6 * std::max(1.0, std::abs(x[j]));
+    const double tolerance = REACHED * scaleOf(x[j]);
     const bool between = x[j] > data.lower[j] + tolerance && x[j] < data.upper[j] - tolerance;
     if (between && std::abs(solution.reducedCost[j]) < 1e-5) solution.reducedCost[j] = 0;
   }

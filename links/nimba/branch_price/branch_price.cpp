@@ -15,6 +15,7 @@
 #include "links/nimba/runs/node_limit.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -36,8 +37,7 @@ int search(NBmodel& model, const std::vector<int>& blockOfRow, RunWatch& watch, 
   constexpr double leastImprovement = 1e-7;
   const double value = data.sense * (relaxed.objective - data.constant);
   const TreeResult result = searchLibrary().branchAndPrice(
-      model, data, split, relaxed, value + leastImprovement * std::max(1.0, std::abs(value)),
-      userCutoff(model), watch);
+      model, data, split, relaxed, value + leastImprovement * scaleOf(value), userCutoff(model), watch);
   if (!result.best.empty()) {
     solution.primal.assign(result.best.begin(), result.best.begin() + model.data.columns);
     completeLinearSolution(model.data, solution);

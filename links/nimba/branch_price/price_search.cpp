@@ -14,12 +14,11 @@
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/node_limit.h"
 #include "links/nimba/runs/parallel.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
 
-constexpr double INTEGRALITY = 1e-6;
-constexpr double ROUNDING = 1e-9;         // relative to the objective
 constexpr double LEAST_GAIN = 1e-6;       // of a column's reduced cost, relative to its terms
 constexpr double SMOOTHING = 0.6;         // dual smoothing (Wentges): weight of the best duals so far
 constexpr double WORTH_THREADS = 0.0005;  // seconds that the blocks must need together
@@ -67,7 +66,7 @@ class BlockPricing {
     bound_ = 0;
     for (size_t i = 0; i < duals.size(); ++i) bound_ += duals[i] * data_.rhs[split_.linkingRows[i]];
     for (const int j : split_.otherColumns) {
-      if (std::abs(reducedCost_[j]) < ROUNDING) continue;
+      if (std::abs(reducedCost_[j]) < NEGLIGIBLE) continue;
       const double best = reducedCost_[j] > 0 ? lower[j] : upper[j];
       bound_ = isInfinite(best) ? -NB_INFINITY : bound_ + reducedCost_[j] * best;
     }
@@ -128,7 +127,7 @@ class PriceSearch {
         split_(split),
         cost_(minimisedCost(data)),
         step_(objectiveStep(data)),
-        limit_(model, watch, ROUNDING, step_),
+        limit_(model, watch, NEGLIGIBLE, step_),
         cutoff_(cutoff),
         bestDuals_(linkingDualsOf(relaxed, data, split)),
         pricing_(model, data, split, cost_, watch),
@@ -233,7 +232,7 @@ class PriceSearch {
   // Most-fractional branching: the integer column to branch on; -1 when all are integral.
   int branchingColumn(const std::vector<double>& values) const {
     int chosen = -1;
-    double farthest = INTEGRALITY;
+    double farthest = REACHED;
     for (int j = 0; j < data_.columns; ++j) {
       if (data_.columnType[j] == 'C') continue;
       const double distance = std::abs(values[j] - std::round(values[j]));
@@ -274,7 +273,7 @@ class PriceSearch {
     master_.setBounds(node.lower, node.upper);
     master_.setArtificials(RestrictedMaster::Artificials::Penalised);
     Outcome outcome = generateColumns(node, false);
-    if (outcome != Outcome::Solved || master_.sumOfArtificials() < ROUNDING) return outcome;
+    if (outcome != Outcome::Solved || master_.sumOfArtificials() < NEGLIGIBLE) return outcome;
     // Phase 1: is there a combination of columns without artificial variables?
     master_.setArtificials(RestrictedMaster::Artificials::PhaseOne);
     outcome = generateColumns(node, true);
@@ -293,11 +292,12 @@ class PriceSearch {
       if (!master_.solve()) return Outcome::Stopped;
       const double most = realParameter(model_, Parameter::MipIterationLimit);
       if (most >= 0 && master_.iterations() > most) watch_.stop(NB_ERR_ITERATION_LIMIT);
-      const double value = master_.value(), tolerance = ROUNDING * std::max(1.0, std::abs(value));
-      if (phaseOne && value < ROUNDING) return Outcome::Solved;
+      const double value = master_.value(), tolerance = NEGLIGIBLE * scaleOf(value);
+      if (phaseOne && value < NEGLIGIBLE) return Outcome::Solved;
       if (value - bound <= tolerance) return Outcome::Solved;
       // No objective can lie between bound and value.
-      if (!phaseOne && step_ > 0 && node.bound >= value - tolerance && master_.sumOfArtificials() < ROUNDING)
+      if (!phaseOne && step_ > 0 && node.bound >= value - tolerance &&
+          master_.sumOfArtificials() < NEGLIGIBLE)
         return Outcome::Solved;
 
       const std::vector<double> exact = master_.linkingDuals();
@@ -312,7 +312,7 @@ class PriceSearch {
           bestDuals_ = duals;
           node.bound = std::max(node.bound, limit_.nextObjective(bound));
           if (limit_.prunes(node.bound, cutoff_)) return Outcome::Pruned;
-        } else if (bound > INTEGRALITY) {
+        } else if (bound > REACHED) {
           return Outcome::Pruned;
         }
       }

@@ -5,12 +5,12 @@
 #include "links/nimba/integer/mip_solver.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/rows/matrix.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
 
 enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNBOUNDED = 2 };
-constexpr double INTEGRALITY = 1e-6;
 
 // The block's constraints; its costs come with each pricing.
 ModelData constraintsOf(const ModelData& whole, const Block& block) {
@@ -51,7 +51,7 @@ PricingProblem::Answer PricingProblem::solve(const std::vector<double>& cost,
 
 bool PricingProblem::isIntegral(const std::vector<double>& values) const {
   for (size_t k = 0; k < values.size(); ++k)
-    if (data_.columnType[k] != 'C' && std::abs(values[k] - std::round(values[k])) > INTEGRALITY) return false;
+    if (data_.columnType[k] != 'C' && !isNearInteger(values[k], REACHED)) return false;
   return true;
 }
 

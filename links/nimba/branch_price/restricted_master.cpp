@@ -4,13 +4,9 @@
 #include <cmath>
 
 #include "links/nimba/linear/clp_model.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
-namespace {
-
-constexpr double TOLERANCE = 1e-6;
-
-}  // namespace
 
 RestrictedMaster::RestrictedMaster(NBmodel& model, const ModelData& data, const BlockSplit& split,
                                    const std::vector<double>& cost, double penalty)
@@ -100,7 +96,7 @@ void RestrictedMaster::add(int block, const std::vector<double>& values, bool is
 bool RestrictedMaster::keeps(const MasterColumn& extreme, const std::vector<double>& lower,
                              const std::vector<double>& upper) const {
   for (const auto& [column, value] : extreme.values) {
-    const double tolerance = TOLERANCE * std::max(1.0, std::abs(value));
+    const double tolerance = REACHED * scaleOf(value);
     if (extreme.isRay) {
       if (!isInfinite(value > 0 ? upper[column] : lower[column])) return false;
     } else if (value < lower[column] - tolerance || value > upper[column] + tolerance) {
@@ -117,8 +113,7 @@ void RestrictedMaster::setBounds(const std::vector<double>& lower, const std::ve
   // Where a point has 0, the bounds must allow that.
   std::vector<std::vector<int>> awayFrom0(split_.blocks.size());
   for (int j = 0; j < data_.columns; ++j)
-    if (blockOf_[j] >= 0 && (lower[j] > TOLERANCE || upper[j] < -TOLERANCE))
-      awayFrom0[blockOf_[j]].push_back(j);
+    if (blockOf_[j] >= 0 && (lower[j] > REACHED || upper[j] < -REACHED)) awayFrom0[blockOf_[j]].push_back(j);
   for (size_t p = 0; p < columns_.size(); ++p) {
     const MasterColumn& extreme = columns_[p];
     bool kept = keeps(extreme, lower, upper);

@@ -11,6 +11,7 @@
 #include "links/nimba/conic/crossover.h"
 #include "links/nimba/conic/products.h"
 #include "links/nimba/conic/schur_complement.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -182,7 +183,7 @@ class InteriorMethod {
     // Small residuals can change the objective much where values are huge.
     const double residualCost =
         (std::abs(product(columnResidual_, s.values)) + std::abs(product(rowResidual_, s.duals))) /
-        (s.tau * s.tau) * scaleOfObjective / std::max(1.0, std::abs(primal));
+        (s.tau * s.tau) * scaleOfObjective / scaleOf(primal);
     const double error = std::max({rowError, columnError, gap, residualCost});
     now_.iterations = result_.iterations;
     now_.objective = program_.sense * primal + program_.constant;

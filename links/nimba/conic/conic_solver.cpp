@@ -14,6 +14,7 @@
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/runs/solver_lock.h"
 #include "links/nimba/search_library.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -82,8 +83,7 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
 
   for (int j = 0; j < data.columns; ++j)
     for (const double bound : {data.lower[j], data.upper[j]})
-      if (std::abs(point.values[j] - bound) <= AT_BOUND * std::max(1.0, std::abs(bound)))
-        point.values[j] = bound;
+      if (isNear(point.values[j], bound, AT_BOUND)) point.values[j] = bound;
   solution.primal = point.values;
   if (mirrored) mirrored->completeValues(solution.primal);
   describePoint(model, given, solution);

@@ -2,6 +2,7 @@
 
 #include "links/nimba/conic/products.h"
 #include "links/nimba/conic/symmetric_factors.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -35,7 +36,7 @@ class Crossover {
       slacks_ = slacksOf(values_);
       bool isFeasible = true;
       for (int i = 0; i < program_.rows; ++i) {
-        const double room = FEASIBLE * std::max(1.0, std::abs(program_.rhs[i]));
+        const double room = FEASIBLE * scaleOf(program_.rhs[i]);
         if (binds_[i] && std::abs(slacks_[i]) > room) return false;
         if (binds_[i] || slacks_[i] >= -room) continue;
         isFeasible = false;

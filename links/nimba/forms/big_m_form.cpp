@@ -14,6 +14,7 @@
 #include "links/nimba/rows/comparisons.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/tolerances.h"
 #include "numerics/scalar_codes.h"
 
 namespace karst::nimba {
@@ -23,7 +24,7 @@ namespace {
 // aren't.
 double settled(double value) {
   const double shown = std::round(value * 1e6) / 1e6;
-  return std::abs(value - shown) <= 1e-11 * std::max(1.0, std::abs(value)) ? shown : value;
+  return isNear(shown, value, 1e-11) ? shown : value;
 }
 
 // What becomes of terms that no linear rows can hold.
@@ -701,8 +702,7 @@ bool BigMForm::postsolve(NBmodel& given) {
     // A column that a relaxed equation defines may lie beyond its value where that costs nothing.
     if (!relaxed.empty()) moveOntoEquations(given, relaxed, point);
     best.offer(point.primal);
-    return data.sense * (best.objective() - found.objective) <=
-           1e-6 * std::max(1.0, std::abs(found.objective));
+    return data.sense * (best.objective() - found.objective) <= REACHED * scaleOf(found.objective);
   };
   bool holds = found.primal.empty() && found.status == NB_STATUS_INFEASIBLE;
   const bool isUnbounded = found.status == NB_STATUS_UNBOUNDED;

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "links/nimba/tolerances.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -67,7 +69,7 @@ double BigMRows::wholeFactor(const LinearForm& line) const {
   if (hasFractions(line)) return 0;
   for (int factor = 1; factor <= most; ++factor) {
     const auto isWhole = [&](double value) {
-      return std::abs(factor * value - std::round(factor * value)) <= 1e-12 * std::max(1.0, std::abs(value));
+      return std::abs(factor * value - std::round(factor * value)) <= 1e-12 * scaleOf(value);
     };
     if (isWhole(line.constant) &&
         std::all_of(line.terms.begin(), line.terms.end(),

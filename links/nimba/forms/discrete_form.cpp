@@ -8,6 +8,7 @@
 #include "links/nimba/rows/careful_sum.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/rows/matrix.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -261,7 +262,7 @@ bool writeRowsAsBounds(ModelData& data, double integerTolerance) {
   SparseMatrix& matrix = data.matrix;
   std::vector<int> terms(data.rows);
   for (size_t k = 0; k < matrix.row.size(); ++k) terms[matrix.row[k]] += matrix.value[k] != 0;
-  const auto tolerance = [](double value) { return 1e-9 * std::max(1.0, std::abs(value)); };
+  const auto tolerance = [](double value) { return NEGLIGIBLE * scaleOf(value); };
   for (int i = 0; i < data.rows; ++i) {
     if (terms[i] > 0) continue;
     if (data.rowType[i] != 'G' && data.rhs[i] < -1e-7) return false;
@@ -274,8 +275,8 @@ bool writeRowsAsBounds(ModelData& data, double integerTolerance) {
       if (terms[row] != 1 || matrix.value[k] == 0) continue;
       const double bound = data.rhs[row] / matrix.value[k];
       // Rounding may violate the row by its tolerance only: 1e9 * X >= 35 asks for an X of 1.
-      const double reach = std::min(
-          integerTolerance, 1e-5 * std::max(1.0, std::abs(data.rhs[row])) / std::abs(matrix.value[k]));
+      const double reach =
+          std::min(integerTolerance, 1e-5 * scaleOf(data.rhs[row]) / std::abs(matrix.value[k]));
       const bool falling = matrix.value[k] < 0, isInteger = data.columnType[j] != 'C';
       if (data.rowType[row] != (falling ? 'L' : 'G'))
         upper = std::min(upper, isInteger ? std::floor(bound + reach) : bound);

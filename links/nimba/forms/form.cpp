@@ -6,6 +6,7 @@
 
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/point_evaluation.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 
@@ -49,7 +50,7 @@ bool moveOntoEquations(NBmodel& model, const std::vector<Definition>& definition
       double& value = point.primal[term.column];
       const double defined = std::clamp(value + point.slack[row] / term.coefficient, data.lower[term.column],
                                         data.upper[term.column]);
-      hasMoved |= std::abs(defined - value) > 1e-9 * std::max(1.0, std::abs(value));
+      hasMoved |= !isNear(defined, value, NEGLIGIBLE);
       value = defined;
     }
   }

@@ -7,6 +7,7 @@
 #include "links/nimba/forms/dual_fixing.h"
 #include "links/nimba/integer/integer_enumeration.h"
 #include "links/nimba/relations/bound_propagation.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -34,7 +35,7 @@ std::optional<Box> boundsOf(const NBmodel& model, double cutoff) {
 bool takeLimits(const Box& box, ModelData& data) {
   bool isChanged = false;
   for (int j = 0; j < data.columns; ++j) {
-    const auto room = [](double limit) { return 1e-6 * std::max(1.0, std::abs(limit)); };
+    const auto room = [](double limit) { return REACHED * scaleOf(limit); };
     const auto [low, high] = box[j];
     const bool isLow = isInfinite(data.lower[j]) && !isInfinite(low),
                isHigh = isInfinite(data.upper[j]) && !isInfinite(high);
@@ -52,7 +53,7 @@ std::optional<LimitedForm> limitedForm(const NBmodel& model, std::optional<doubl
   double cutoff = UNLIMITED;
   if (objective) {
     cutoff = model.data.sense * (*objective - model.data.constant);
-    cutoff += 1e-6 * std::max(1.0, std::abs(cutoff));
+    cutoff += REACHED * scaleOf(cutoff);
   }
   const std::optional<Box> box = boundsOf(model, cutoff);
   LimitedForm form(model);

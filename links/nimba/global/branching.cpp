@@ -1,9 +1,10 @@
 #include "links/nimba/global/branching.h"
 
+#include "links/nimba/tolerances.h"
+
 namespace karst::nimba {
 namespace {
 
-constexpr double INTEGRALITY = 1e-6;
 constexpr double NARROWEST = 1e-9;  // relative to a range's values; narrower ones aren't split
 
 double widthOf(const Interval& values) {
@@ -73,7 +74,7 @@ class Scores {
     for (size_t i = form_.relations.size(); i-- > 0;) {
       const Relation& relation = form_.relations[i];
       const double violation = violationOf(form_, relation, point_);
-      const double size = std::max(1.0, std::abs(point_[relation.result]));
+      const double size = scaleOf(point_[relation.result]);
       double own = violation <= 1e-9 * size ? 0 : violation;
       if (relative) own /= size;
       const double score = own + of_[relation.result];
@@ -125,7 +126,7 @@ double middleOf(const Interval& values) {
 
 // Whether a value isn't integral, as far as the relaxation's accuracy shows that.
 bool isFractional(double value) {
-  return std::abs(value - std::round(value)) > INTEGRALITY * std::max(1.0, std::abs(value));
+  return !isNear(value, std::round(value), REACHED);
 }
 
 // The integer variable with the smallest domain on which a nonlinear term depends; -1 without one.
@@ -157,8 +158,7 @@ double splitPoint(const Interval& values, double at) {
 double largestViolation(const Relations& form, const std::vector<double>& point) {
   double largest = 0;
   for (const Relation& relation : form.relations)
-    largest = std::max(largest,
-                       violationOf(form, relation, point) / std::max(1.0, std::abs(point[relation.result])));
+    largest = std::max(largest, violationOf(form, relation, point) / scaleOf(point[relation.result]));
   return largest;
 }
 
@@ -190,7 +190,7 @@ Split chooseSplit(const Relations& form, const Box& box, const Box& whole, const
           score = width;
           break;
         case BranchingRule::LocalWidth:
-          score = width / std::max(1.0, std::abs(at[j]));
+          score = width / scaleOf(at[j]);
           break;
         case BranchingRule::GlobalWidth:
           score = width / std::max(std::min(widthOf(whole[j]), 1e30), 1e-30);

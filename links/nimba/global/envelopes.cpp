@@ -1,5 +1,7 @@
 #include "links/nimba/global/envelopes.h"
 
+#include "links/nimba/tolerances.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -196,12 +198,11 @@ void addTangent(const Relations& form, const Relation& relation, const Box& box,
   const double at = std::clamp(point[relation.first], x.low, x.high), value = point[relation.result];
   const double there = function.value(at);
   const int side = value < there ? 1 : -1;
-  if (std::abs(value - there) <= 1e-7 * std::max(1.0, std::abs(there)) || !function.supportVaries(side, x))
-    return;
+  if (isNear(value, there, ALLOWED) || !function.supportVaries(side, x)) return;
   const std::optional<Line> line = function.support(side, x, at);
   if (!line) return;
   const double cutOff = side * (line->slope * at + line->offset - value);
-  if (cutOff > 1e-7 * std::max(1.0, std::abs(there))) Envelope(relation, box, cuts).addLine(side, *line);
+  if (cutOff > ALLOWED * scaleOf(there)) Envelope(relation, box, cuts).addLine(side, *line);
 }
 
 }  // namespace karst::nimba

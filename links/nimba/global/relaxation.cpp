@@ -2,13 +2,12 @@
 
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/linear/clp_model.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
 
-constexpr double ROW_TOLERANCE = 1e-9;  // by which rows may be violated, relative to their size
-constexpr double ROUNDING = 1e-14;      // of a sum, relative to its terms
-constexpr double INTEGRALITY = 1e-6;
+constexpr double ROUNDING = 1e-14;  // of a sum, relative to its terms
 
 // Larger numbers cause numerical trouble in the solver, and improve the relaxation little.
 constexpr double LARGEST = 1e20;
@@ -28,9 +27,7 @@ Relaxation::Relaxation(const Relations& form, RunWatch& watch)
   simplex_.passInEventHandler(&watcher);
   costs_.assign(form.variables(), 0);
   for (const LinearTerm& term : form.objective) costs_[term.column] = term.coefficient;
-  const auto tolerance = [](double value) {
-    return std::isfinite(value) ? ROW_TOLERANCE * std::max(1.0, std::abs(value)) : 0;
-  };
+  const auto tolerance = [](double value) { return std::isfinite(value) ? NEGLIGIBLE * scaleOf(value) : 0; };
   for (const BoundedRow& row : form.rows)
     if (!row.terms.empty()) addRow(row.terms, row.low - tolerance(row.low), row.high + tolerance(row.high));
   for (const Relation& relation : form.relations) {
@@ -68,7 +65,7 @@ void Relaxation::setScale(const Box& box) {
     base_[j] = hasLow && box[j].low <= LARGEST      ? box[j].low
                : hasHigh && box[j].high >= -LARGEST ? box[j].high
                                                     : 0;
-    width_[j] = hasLow && hasHigh ? box[j].high - box[j].low : std::max(1.0, std::abs(base_[j]));
+    width_[j] = hasLow && hasHigh ? box[j].high - box[j].low : scaleOf(base_[j]);
     if (width_[j] <= 0) width_[j] = 1;
   }
   costScale_ = 0;
@@ -270,8 +267,7 @@ bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variable
   for (const int variable : variables) {
     for (const double sign : {1.0, -1.0}) {
       Interval& values = box[variable];
-      if (!possible || watch_.shallStop() ||
-          values.high - values.low <= 1e-6 * std::max(1.0, std::abs(values.low)))
+      if (!possible || watch_.shallStop() || values.high - values.low <= REACHED * scaleOf(values.low))
         continue;
       costs[variable] = sign;
       std::copy(costs.begin(), costs.end(), simplex_.objective());
@@ -285,11 +281,11 @@ bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variable
         if (std::isfinite(limit)) {
           double bound = sign * limit;
           if (form_.isIntegral[variable])
-            bound = sign > 0 ? std::ceil(bound - INTEGRALITY) : std::floor(bound + INTEGRALITY);
+            bound = sign > 0 ? std::ceil(bound - REACHED) : std::floor(bound + REACHED);
           if (sign > 0 ? bound > values.low : bound < values.high) {
             (sign > 0 ? values.low : values.high) = bound;
             if (values.low > values.high) {
-              possible = values.low - values.high <= ROW_TOLERANCE * std::max(1.0, std::abs(values.low));
+              possible = values.low - values.high <= NEGLIGIBLE * scaleOf(values.low);
               std::swap(values.low, values.high);
             }
             const Interval seen = scaled(variable, values);

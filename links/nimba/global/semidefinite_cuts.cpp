@@ -3,6 +3,7 @@
 #include <map>
 
 #include "links/nimba/lapack.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -57,8 +58,7 @@ void SemidefiniteCuts::addFor(const Group& group, const Box& box, const std::vec
   for (int i = 0; i < count; ++i) {
     const Interval& values = box[group.variables[i]];
     const double length = values.high - values.low;
-    width[i] =
-        std::isfinite(length) ? std::max(length, 1e-9) : std::max(1.0, std::abs(point[group.variables[i]]));
+    width[i] = std::isfinite(length) ? std::max(length, 1e-9) : scaleOf(point[group.variables[i]]);
     base[i] = point[group.variables[i]];
   }
   // Around the point itself the first row and column vanish, except for the 1.

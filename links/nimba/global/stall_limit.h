@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/model.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 
@@ -19,7 +20,7 @@ class StallLimit {
 
   bool isOver(double seconds, double objective, double bound) {
     constexpr double leastGain = 1e-7, notableStep = 8;
-    const double size = std::max(1.0, std::abs(objective)), gap = (objective - bound) / size;
+    const double size = scaleOf(objective), gap = (objective - bound) / size;
     first_ = std::max(first_, objective);
     if (objective < first_ - leastGain * size) ends_ = NB_INFINITY;
     if (gap < gap_ / notableStep) {

@@ -15,6 +15,7 @@
 #include "links/nimba/runs/node_limit.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -54,7 +55,7 @@ double valueOf(const ModelData& data, const std::vector<double>& values) {
 }
 
 double below(double value, double gap) {
-  return value - gap * std::max(1.0, std::abs(value));
+  return value - gap * scaleOf(value);
 }
 
 // The cutoff that an incumbent of this value sets: any better solution is below it.
@@ -76,8 +77,8 @@ int trickleFlowColumn(const ModelData& data, const std::vector<double>& values) 
   double most = 1e-5;
   for (int i = 0; i < data.rows; ++i) {
     const double violation = violationOf(data.rowType[i], -slack[i]);
-    if (violation <= most * std::max(1.0, std::abs(data.rhs[i]))) continue;
-    most = violation / std::max(1.0, std::abs(data.rhs[i]));
+    if (violation <= most * scaleOf(data.rhs[i])) continue;
+    most = violation / scaleOf(data.rhs[i]);
     worst = i;
   }
   int column = -1;

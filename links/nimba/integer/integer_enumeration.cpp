@@ -7,12 +7,12 @@
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/evaluation.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
 
 constexpr double MOST_POINTS = 100'000;
-constexpr double FEASIBILITY = 1e-7;
 
 // Moves to the next integer assignment between the bounds; false behind the last one.
 bool advance(const ModelData& region, const std::vector<int>& decisions, std::vector<double>& values) {
@@ -65,7 +65,7 @@ Solution solutionAt(const ModelData& data, ProblemEvaluation& evaluation, const 
   }
   solution.status = NB_STATUS_INFEASIBLE;
   for (int i = 0; i < data.rows; ++i) {
-    const double room = FEASIBILITY * std::max(1.0, std::abs(data.rhs[i])), slack = data.rhs[i] - rows[i];
+    const double room = ALLOWED * scaleOf(data.rhs[i]), slack = data.rhs[i] - rows[i];
     if ((data.rowType[i] != 'G' && slack < -room) || (data.rowType[i] != 'L' && slack > room))
       return solution;
   }

@@ -11,11 +11,11 @@
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/integer_rows.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
 
-constexpr double WHOLE = 1e-9;
 constexpr size_t MOST_MEMORY = 500'000'000;
 // Of a small problem.
 constexpr int MOST_COLUMNS = 200;
@@ -74,7 +74,7 @@ void KBestSolutions::open(std::vector<Change> path, const std::vector<unsigned c
     for (int j = 0; j < data_.columns; ++j) {
       if (data_.columnType[j] == 'C') continue;
       const double away = std::abs(values[j] - std::round(values[j]));
-      if (away <= WHOLE * std::max(1.0, std::abs(values[j]))) continue;
+      if (away <= NEGLIGIBLE * scaleOf(values[j])) continue;
       if (node.column >= 0 && std::pair(ranks_[j], away) <= std::pair(ranks_[node.column], most)) continue;
       most = away;
       node.column = j;

@@ -19,6 +19,7 @@
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/search_process.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -234,7 +235,7 @@ int solveWithFixedIntegers(NBmodel& model, RunWatch& watch, Solution& solution) 
   // The local solver may end at a worse local optimum, or cross the discontinuity of a condition.
   constexpr double mostLoss = 1e-5;
   if (!(model.data.sense * (settled.objective - solution.objective) <=
-        mostLoss * std::max(1.0, std::abs(solution.objective))))
+        mostLoss * scaleOf(solution.objective)))
     return NB_ERR_NO_SOLUTION;
   solution.primal = std::move(settled.primal);
   solution.slack = std::move(settled.slack);

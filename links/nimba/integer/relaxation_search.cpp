@@ -4,6 +4,8 @@
 #include <cmath>
 #include <queue>
 
+#include "links/nimba/tolerances.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -132,7 +134,7 @@ class RelaxationSearch {
         if (isInfinite(node.lower[j]) || isInfinite(node.upper[j])) continue;
         return j;
       }
-      if (std::abs(values[j] - std::round(values[j])) <= tolerance_) continue;
+      if (isNearInteger(values[j], tolerance_)) continue;
       const double above = values[j] - std::floor(values[j]);
       const double rise = riseOf(2 * j, above) * riseOf(2 * j + 1, 1 - above);
       const double own = j < static_cast<int>(data_.priorities.size()) ? data_.priorities[j] : 0;

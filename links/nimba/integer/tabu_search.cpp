@@ -9,13 +9,13 @@
 #include <utility>
 
 #include "links/nimba/rows/integer_rows.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
 
 constexpr int MOST_COLUMNS = 1500;      // their products are kept in a full matrix
 constexpr int MOST_WITHOUT_GAIN = 500;  // steps, before some binaries are flipped at random
-constexpr double NOTHING = 1e-9;
 
 class TabuSearch {
  public:
@@ -82,7 +82,7 @@ class TabuSearch {
 
   double violationIn(int row, double used) const {
     const double violation = violationOf(data_.rowType[row], used - data_.rhs[row]);
-    return violation > NOTHING * std::max(1.0, std::abs(data_.rhs[row])) ? violation : 0;
+    return violation > NEGLIGIBLE * scaleOf(data_.rhs[row]) ? violation : 0;
   }
 
   void flip(int column) {
@@ -115,9 +115,9 @@ class TabuSearch {
         if (const double change = std::exchange(change_[term.column], 0); change != 0)
           move.violation += violationIn(term.column, used_[term.column] + change) -
                             violationIn(term.column, used_[term.column]);
-    if (std::abs(move.violation) < NOTHING) move.violation = 0;
+    if (std::abs(move.violation) < NEGLIGIBLE) move.violation = 0;
     const bool isImprovement =
-        violation_ + move.violation < NOTHING && cost_ + move.cost < leastCost_ - NOTHING;
+        violation_ + move.violation < NEGLIGIBLE && cost_ + move.cost < leastCost_ - NEGLIGIBLE;
     if (!isAllowed && !isImprovement) return;
     if (move.violation != bestMove_.violation ? move.violation < bestMove_.violation
                                               : move.cost < bestMove_.cost)
@@ -156,7 +156,7 @@ class TabuSearch {
   }
 
   bool updateIncumbent() {
-    if (violation_ > NOTHING || cost_ >= leastCost_ - NOTHING) return false;
+    if (violation_ > NEGLIGIBLE || cost_ >= leastCost_ - NEGLIGIBLE) return false;
     leastCost_ = cost_;
     incumbent_.assign(isOn_.begin(), isOn_.end());  // idle columns find their own values
     return true;

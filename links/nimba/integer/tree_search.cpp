@@ -7,6 +7,7 @@
 #include "links/nimba/integer/mip_solver.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -120,8 +121,8 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, RunW
   if (best >= cutoff) result.best.clear();
   const double bound = std::clamp(info.mip_dual_bound, -NB_INFINITY, NB_INFINITY);
   result.bound = watcher.asStated(bound);
-  result.closeEnough = watcher.isCloseEnough() || (isSolved && !result.best.empty() &&
-                                                   bound < best - 1e-9 * std::max(1.0, std::abs(best)));
+  result.closeEnough = watcher.isCloseEnough() ||
+                       (isSolved && !result.best.empty() && bound < best - NEGLIGIBLE * scaleOf(best));
   result.nodes = static_cast<int>(std::min<int64_t>(info.mip_node_count, INT_MAX));
   result.simplexIterations = watcher.iterations();
   return result;

@@ -19,6 +19,7 @@
 #include "links/nimba/linear/solution_checks.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
+#include "links/nimba/tolerances.h"
 #include "links/plain_numbers.h"
 
 namespace karst::nimba {
@@ -500,7 +501,7 @@ int LinearRun::stopCode() const {
 double exactAtLimit(double value, double lower, double upper) {
   for (const double limit : {lower, upper}) {
     const double tolerance = value < lower || value > upper ? 1e-9 : 1e-14;
-    if (std::abs(value - limit) <= tolerance * std::max(1.0, std::abs(limit))) return limit;
+    if (isNear(value, limit, tolerance)) return limit;
   }
   return value;
 }
@@ -627,7 +628,7 @@ void completeLinearSolution(const ModelData& data, Solution& solution) {
   }
   for (int i = 0; i < data.rows; ++i) {
     // The slack of a binding row is 0, and not the sum's rounding error.
-    if (std::abs(solution.slack[i]) < 1e-14 * std::max(1.0, std::abs(data.rhs[i]))) solution.slack[i] = 0;
+    if (std::abs(solution.slack[i]) < 1e-14 * scaleOf(data.rhs[i])) solution.slack[i] = 0;
     if (data.rowType[i] != 'G') solution.infeasibility += std::max(0.0, -solution.slack[i]);
     if (data.rowType[i] != 'L') solution.infeasibility += std::max(0.0, solution.slack[i]);
   }

@@ -11,6 +11,7 @@
 #include "links/nimba/forms/natural_units.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/rows/evaluation.h"
+#include "links/nimba/tolerances.h"
 
 // Sensitivity analysis: how far costs and right-hand sides may move before the basis changes.
 
@@ -281,10 +282,6 @@ class OptimalBasis {
   std::optional<BasisInverse> inverse_;  // none without an optimum
 };
 
-bool isNear(double value, double bound) {
-  return std::abs(value - bound) <= 1e-6 * std::max(1.0, std::abs(bound));
-}
-
 // Ranges belong to a basis, which the optimum of a conic problem doesn't have.
 bool hasOptimum(const NBmodel& model) {
   const int status = model.solution.status;
@@ -296,7 +293,7 @@ bool hasOptimum(const NBmodel& model) {
 void fixNonlinearColumns(const NBmodel& model, ModelData& tangent) {
   const std::vector<double>& values = model.solution.primal;
   for (const int j : nonlinearColumns(model))
-    if (!isNear(values[j], tangent.lower[j]) && !isNear(values[j], tangent.upper[j]))
+    if (!isNear(values[j], tangent.lower[j], REACHED) && !isNear(values[j], tangent.upper[j], REACHED))
       tangent.lower[j] = tangent.upper[j] = values[j];
 }
 
@@ -310,7 +307,7 @@ int rowRanges(NBmodel& model, const ModelData& tangent, double* decrease, double
   const bool isHeld = OptimalBasis(model, held, {}).rows(less.data(), more.data()) == NB_OK;
   for (int i = 0; i < rows; ++i) {
     const double slack = model.solution.slack[i];
-    if (tangent.rowType[i] != 'E' && !isNear(slack, 0)) {
+    if (tangent.rowType[i] != 'E' && !isNear(slack, 0, REACHED)) {
       decrease[i] = tangent.rowType[i] == 'L' ? slack : NB_INFINITY;
       increase[i] = tangent.rowType[i] == 'L' ? NB_INFINITY : -slack;
     } else if (isHeld && less[i] + more[i] > 0) {

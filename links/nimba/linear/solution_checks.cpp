@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/tolerances.h"
+
 namespace karst::nimba {
 
 double dualInfeasibility(const ModelData& data, const Solution& solution) {
@@ -49,7 +51,7 @@ double largestViolation(const ModelData& data, const Solution& solution) {
       double& scale = size[data.matrix.row[k]];
       scale = std::max(scale, std::abs(data.matrix.value[k] * value));
     }
-    count(std::max(data.lower[j] - value, value - data.upper[j]), std::max(1.0, std::abs(value)));
+    count(std::max(data.lower[j] - value, value - data.upper[j]), scaleOf(value));
   }
   for (int i = 0; i < data.rows; ++i) {
     if (data.rowType[i] != 'G') count(-solution.slack[i], size[i]);

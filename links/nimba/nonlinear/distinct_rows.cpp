@@ -5,6 +5,7 @@
 #include <map>
 
 #include "links/nimba/rows/matrix.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -12,7 +13,7 @@ namespace {
 constexpr double ROUNDING = 1e-10;
 
 bool touches(double one, double other) {
-  return std::abs(one - other) <= ROUNDING * std::max(1.0, std::abs(other));
+  return isNear(one, other, ROUNDING);
 }
 
 // Whether there is a value between the limits; limits that differ by rounding only become an equation.
@@ -148,7 +149,7 @@ std::vector<double> DistinctRows::multipliersOf(ProblemEvaluation& evaluation,
     slopes[evaluation.jacobianPlaces()[k].column] += all[evaluation.jacobianPlaces()[k].row] * jacobian[k];
   for (size_t j = 0; j < lower.size(); ++j) {
     const Limit& limit = slopes[j] > 0 ? lower[j] : upper[j];
-    const double tolerance = 1e-4 * std::max(1.0, std::abs(limit.value));
+    const double tolerance = 1e-4 * scaleOf(limit.value);
     if (isRow(limit) && std::abs(values[j] - limit.value) <= tolerance)
       all[limit.row] -= slopes[j] / limit.factor;
   }

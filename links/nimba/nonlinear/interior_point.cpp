@@ -11,6 +11,7 @@
 #include "links/nimba/nonlinear/distinct_rows.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/recession.h"
+#include "links/nimba/tolerances.h"
 #include "links/plain_numbers.h"
 
 namespace karst::nimba {
@@ -72,7 +73,7 @@ class LocalProblem : public Ipopt::TNLP {
     for (int i = 0; i < m; ++i) {
       const double low = distinct_.rows[i].lower.value, high = distinct_.rows[i].upper.value;
       // The solver refuses more equations than columns, but takes them as narrow ranges.
-      const double tolerance = loosen_ && low == high ? 1e-9 * std::max(1.0, std::abs(low)) : 0;
+      const double tolerance = loosen_ && low == high ? NEGLIGIBLE * scaleOf(low) : 0;
       rowLower[i] = solverBound(low) - tolerance;
       rowUpper[i] = solverBound(high) + tolerance;
     }
@@ -161,7 +162,7 @@ class LocalProblem : public Ipopt::TNLP {
       return result_.stalled;
     }
     leastIteration_ = iteration;
-    const double same = 1e-7 * std::max(1.0, std::abs(objective));
+    const double same = ALLOWED * scaleOf(objective);
     if (objective < best_ - same) {
       best_ = objective;
       bestIteration_ = iteration;

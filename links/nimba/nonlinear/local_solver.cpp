@@ -18,6 +18,7 @@
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -81,7 +82,7 @@ bool isProvedInfeasible(NBmodel& model, const ModelData& data, ProblemEvaluation
   if (!tangent) return false;
   std::fill(tangent->cost.begin(), tangent->cost.end(), 0.0);
   for (int i = 0; i < data.rows; ++i) {
-    const double tolerance = 1e-6 * std::max(1.0, std::abs(data.rhs[i]));
+    const double tolerance = REACHED * scaleOf(data.rhs[i]);
     if (data.rowType[i] == 'L') tangent->rhs[i] += tolerance;
     if (data.rowType[i] == 'G') tangent->rhs[i] -= tolerance;
   }
@@ -109,11 +110,11 @@ std::optional<bool> canImprove(const ModelData& data, ProblemEvaluation& evaluat
   for (int j = 0; j < data.columns; ++j) {
     const double value = solution.primal[j], bound = reducedCosts[j] < 0 ? data.upper[j] : data.lower[j];
     const bool isOpen = isInfinite(bound) || (std::abs(bound) > HUGE_BOUND && std::abs(value) <= HUGE_VALUE);
-    gain += std::abs(reducedCosts[j]) * (isOpen ? std::max(1.0, std::abs(value)) : std::abs(value - bound));
+    gain += std::abs(reducedCosts[j]) * (isOpen ? scaleOf(value) : std::abs(value - bound));
   }
   for (int i = 0; i < data.rows; ++i)
     if (data.rowType[i] != 'E') gain += std::abs(solution.dual[i] * solution.slack[i]);
-  return gain > leastGain * std::max(1.0, std::abs(solution.objective));
+  return gain > leastGain * scaleOf(solution.objective);
 }
 
 // The bounds for the solver. Columns that occur nowhere would diverge, so they are fixed at 0 or at the bound
@@ -192,8 +193,7 @@ class LocalSearch {
 
  private:
   bool attainsBound() const {
-    return sureObjective(data_, best_) - data_.sense * objectiveBound_ <=
-           1e-7 * std::max(1.0, std::abs(objectiveBound_));
+    return sureObjective(data_, best_) - data_.sense * objectiveBound_ <= ALLOWED * scaleOf(objectiveBound_);
   }
   int iterationsLeft() const { return limit_ >= 0 ? limit_ - iterations_ : most_; }
   bool shallStop() { return iterationsLeft() <= 0 || watch_.shallStop(); }

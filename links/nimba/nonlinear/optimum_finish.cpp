@@ -8,6 +8,7 @@
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/search_library.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 
@@ -52,20 +53,18 @@ void moveToTangentPoint(NBmodel& model, Solution& solution) {
       return;
     length = 0;
     for (int j = 0; j < data.columns; ++j) {
-      length = std::max(length, std::abs(newtonStep[j]) / std::max(1.0, std::abs(x[j])));
+      length = std::max(length, std::abs(newtonStep[j]) / scaleOf(x[j]));
       x[j] = std::clamp(x[j] + newtonStep[j], data.lower[j], data.upper[j]);
     }
     if (step == 0 && length < notable) return;
   }
   if (!describeValues(data, evaluation, moved) || !(moved.infeasibility <= solution.infeasibility)) return;
   // On the other side of a jump the point would be another solution.
-  constexpr double rounding = 1e-6;
   double expected = 0;
   std::vector<double> gradient(data.columns);
   if (!evaluation.objectiveGradient(solution.primal.data(), gradient.data())) return;
   for (int j = 0; j < data.columns; ++j) expected += std::abs(gradient[j] * (x[j] - solution.primal[j]));
-  if (std::abs(moved.objective - solution.objective) >
-      2 * expected + rounding * std::max(1.0, std::abs(solution.objective)))
+  if (std::abs(moved.objective - solution.objective) > 2 * expected + REACHED * scaleOf(solution.objective))
     return;
   solution.primal = std::move(moved.primal);
   solution.slack = std::move(moved.slack);
@@ -81,8 +80,7 @@ void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
   Solution moved = solution;
   for (int j = 0; j < data.columns; ++j)
     for (const double bound : {data.lower[j], data.upper[j]})
-      if (!isInfinite(bound) && std::abs(moved.primal[j] - bound) < 1e-7 * std::max(1.0, std::abs(bound)))
-        moved.primal[j] = bound;
+      if (!isInfinite(bound) && isNear(moved.primal[j], bound, ALLOWED)) moved.primal[j] = bound;
   if (moved.primal == solution.primal) return;
   if (!describePoint(data, evaluation, multipliers, moved)) {
     if (!describeValues(data, evaluation, moved)) return;
@@ -135,7 +133,7 @@ void reoptimizeLinearColumns(NBmodel& model, const ModelData& data, ProblemEvalu
   for (const int column : nonlinearColumns(model)) isNonlinear[column] = 1;
   bool anyBetweenBounds = false;
   for (int j = 0; j < data.columns; ++j) {
-    const double value = solution.primal[j], tolerance = 1e-6 * std::max(1.0, std::abs(value));
+    const double value = solution.primal[j], tolerance = REACHED * scaleOf(value);
     anyBetweenBounds |=
         !isNonlinear[j] && value > data.lower[j] + tolerance && value < data.upper[j] - tolerance;
   }
@@ -159,13 +157,12 @@ void reoptimizeLinearColumns(NBmodel& model, const ModelData& data, ProblemEvalu
   for (int j = 0; j < data.columns; ++j) {
     if (isNonlinear[j]) continue;
     moved.primal[j] = optimum.primal[j];
-    isMoved |=
-        std::abs(moved.primal[j] - solution.primal[j]) > 1e-6 * std::max(1.0, std::abs(moved.primal[j]));
+    isMoved |= !isNear(solution.primal[j], moved.primal[j], REACHED);
   }
   std::vector<double> multipliers = solution.dual;
   for (double& multiplier : multipliers) multiplier *= -data.sense;
   if (!isMoved || !describePoint(data, evaluation, multipliers, moved)) return;
-  const double size = std::max(1.0, std::abs(solution.objective));
+  const double size = scaleOf(solution.objective);
   if (moved.infeasibility <= solution.infeasibility + 1e-9 &&
       data.sense * (moved.objective - solution.objective) <= 1e-9 * size)
     solution = std::move(moved);

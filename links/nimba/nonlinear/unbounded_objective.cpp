@@ -5,6 +5,7 @@
 
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/rows/matrix.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -111,7 +112,7 @@ bool improvesAtPole(NBmodel& model, const ModelData& data, const Solution& solut
   const LinearEquations equations(model, data);
   for (const int j : nonlinearColumns(model))
     for (const double limit : {data.lower[j], data.upper[j]}) {
-      const double value = solution.primal[j], tolerance = near * std::max(1.0, std::abs(limit));
+      const double value = solution.primal[j], tolerance = near * scaleOf(limit);
       if (data.lower[j] == data.upper[j] || !(std::abs(value - limit) <= tolerance)) continue;
       const std::vector<double> direction =
           equations.directionOf(j, limit == data.lower[j] ? 1 : -1, solution.primal, tolerance);

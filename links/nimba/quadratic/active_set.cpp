@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/runs/run_watch.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -79,7 +80,7 @@ int ActiveSet::mostViolated() const {
                                             : problem_->rows[i - 2 * columns_].limit;
     if (isInfinite(limit)) continue;
     if (isActive_[i]) continue;  // violated by rounding errors only
-    const double violated = -slackOf(i) / (i < 2 * columns_ ? 1 : std::max(1.0, std::abs(limit)));
+    const double violated = -slackOf(i) / (i < 2 * columns_ ? 1 : scaleOf(limit));
     if (violated <= most) continue;
     most = violated;
     worst = i;

@@ -15,6 +15,7 @@
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/runs/node_limit.h"
 #include "links/nimba/search_library.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -121,7 +122,7 @@ class OuterApproximation {
     std::vector<double> terms(form_.data.rows + 1), room;
     for (const Term& term : form_.terms) ++terms[term.row + 1];
     for (const Term& term : form_.terms) {
-      const double size = term.row < 0 ? SIZE : std::max(1.0, std::abs(form_.data.rhs[term.row]));
+      const double size = term.row < 0 ? SIZE : scaleOf(form_.data.rhs[term.row]);
       room.push_back(size / terms[term.row + 1]);
     }
     return room;

@@ -6,13 +6,12 @@
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/runs/run_watch.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
 
 constexpr double ROUNDING = 1e-14;  // of a sum, relative to its terms
-constexpr double WHOLENESS = 1e-6;
-constexpr double COLUMN_ROOM = 1e-9;  // of bounds for solvers, relative to their size
 constexpr int MOST_PASSES = 10;
 constexpr double NOTABLE = 0.02;  // part of its width that a range must lose to start another pass
 
@@ -122,7 +121,7 @@ void BoundPropagator::meet(int variable, Interval allowed) {
   Interval& values = (*box_)[variable];
   const bool whole = form_.isIntegral[variable];
   if (care_ != Care::Domain) allowed = widened(allowed);
-  if (whole) allowed = {std::ceil(allowed.low - WHOLENESS), std::floor(allowed.high + WHOLENESS)};
+  if (whole) allowed = {std::ceil(allowed.low - REACHED), std::floor(allowed.high + REACHED)};
   const double low = std::max(values.low, allowed.low), high = std::min(values.high, allowed.high);
   if (variable < form_.columns && (low >= NB_INFINITY || high <= -NB_INFINITY)) possible_ = false;
   if (low > high) {
@@ -182,7 +181,7 @@ void BoundPropagator::pass(const Sum& sum, const Interval& values) {
     behind_[i] = behind_[i + 1] + values_[i];
     sizes = sizes + Interval{magnitude(values_[i].low), magnitude(values_[i].high)};
   }
-  const double rounding = care_ == Care::Tolerance ? COLUMN_ROOM
+  const double rounding = care_ == Care::Tolerance ? NEGLIGIBLE
                           : care_ == Care::Domain  ? 0
                                                    : ROUNDING,
                roomBelow = rounding * (sizes.high + magnitude(values.low)),
@@ -340,7 +339,7 @@ void BoundPropagator::passRow(size_t index) {
   if (!isPassed(row)) return;
   const bool isSettled = row.settled >= 0 && care_ == Care::Proof;
   const auto room = [&](double value) {
-    return std::isfinite(value) && !isSettled ? rowRoom_ * std::max(1.0, std::abs(value)) : 0;
+    return std::isfinite(value) && !isSettled ? rowRoom_ * scaleOf(value) : 0;
   };
   const Interval allowed{row.low - room(row.low), row.high + room(row.high)};
   if (row.terms.empty()) possible_ &= allowed.holds(0);
@@ -383,14 +382,12 @@ struct Region {
 bool takeBounds(const Box& box, ModelData& data) {
   bool changed = false;
   const auto move = [&](double& bound, double to) {
-    changed |= isInfinite(bound) || std::abs(bound - to) > 1e-3 * std::max(1.0, std::abs(to));
+    changed |= isInfinite(bound) || std::abs(bound - to) > 1e-3 * scaleOf(to);
     bound = to;
   };
   for (int j = 0; j < data.columns; ++j) {
     const bool isWhole = data.columnType[j] != 'C';
-    const auto room = [&](double bound) {
-      return isWhole ? 0 : COLUMN_ROOM * std::max(1.0, std::abs(bound));
-    };
+    const auto room = [&](double bound) { return isWhole ? 0 : NEGLIGIBLE * scaleOf(bound); };
     double &lower = data.lower[j], &upper = data.upper[j];
     const double low = box[j].low - room(box[j].low), high = box[j].high + room(box[j].high);
     if (low > lower && !isInfinite(low)) move(lower, low);
@@ -425,7 +422,7 @@ bool restrictToDomains(const NBmodel& model, ModelData& data) {
   if (!region.propagator.tighten(region.box, UNLIMITED, 1)) return false;
   // Smaller steps are rounding errors.
   const auto isNotable = [](double from, double to) {
-    return !isInfinite(to) && std::abs(to - from) > COLUMN_ROOM * std::max(1.0, std::abs(from));
+    return !isInfinite(to) && std::abs(to - from) > NEGLIGIBLE * scaleOf(from);
   };
   for (int j = 0; j < data.columns; ++j) {
     const Interval left = region.box[j];

@@ -11,12 +11,12 @@
 #include "links/nimba/relations/relations.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/integer_rows.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
 
 constexpr double BESIDE = 1e-4;  // distance from a jump that solutions may keep for reports to show the side
-constexpr double NEAR = 1e-6;    // distance at which a limit, kink or jump counts as reached
 constexpr double STATIONARY = 1e-5;  // a smaller reduced cost, relative to its terms, counts as 0
 constexpr double REACH = 1e6;  // bound on steps in the linear program, where binding limits are relaxed by 1
 
@@ -78,7 +78,7 @@ class TangentProgram {
   // Whether the point is an optimum: no step with a reduced cost goes to its artificial bound.
   bool isOptimum() {
     sizes_.assign(cost_.size(), 1);
-    for (size_t j = 0; j < sizes_.size(); ++j) sizes_[j] = std::max(1.0, std::abs(cost_[j]));
+    for (size_t j = 0; j < sizes_.size(); ++j) sizes_[j] = scaleOf(cost_[j]);
     for (size_t k = 0; k < rows_.size(); ++k)
       sizes_[columns_[k]] = std::max(sizes_[columns_[k]], std::abs(values_[k] * dual(rows_[k])));
     for (int j = 0; j < static_cast<int>(sizes_.size()); ++j)
@@ -102,7 +102,7 @@ class Kinks {
     relationOf_.assign(form_.variables(), -1);
     sides_.assign(form_.relations.size(), Side::Smooth);
     if (!completeValues(form_, values_)) return;
-    for (const double value : values_) sizes_.push_back(std::max(1.0, std::abs(value)));
+    for (const double value : values_) sizes_.push_back(scaleOf(value));
     for (size_t i = 0; i < form_.relations.size(); ++i)
       relationOf_[form_.relations[i].result] = static_cast<int>(i);
     for (Relation& relation : form_.relations)
@@ -142,7 +142,7 @@ class Kinks {
                    second = relation.second < 0 ? -first : program.value(columns_[relation.second]);
       const bool isSmallest = relation.kind == Relation::Smallest;
       const double value = isSmallest ? std::min(first, second) : std::max(first, second);
-      if (std::abs(result - value) <= NEAR * std::max(1.0, std::abs(value))) continue;
+      if (isNear(result, value, REACHED)) continue;
       sides_[i] = value == first ? Side::First : Side::Second;
       isSettled = true;
     }
@@ -157,7 +157,7 @@ class Kinks {
     return row < 0 ? form_.objective : form_.rows[row].terms;
   }
 
-  bool isNear(const Relation& relation, double difference, double room = NEAR) const {
+  bool isClose(const Relation& relation, double difference, double room = REACHED) const {
     return std::abs(difference) <= room * sizes_[relation.first];
   }
 
@@ -166,14 +166,14 @@ class Kinks {
         relation.kind != Relation::Integral)
       return false;
     const double first = values_[relation.first];
-    return isNear(relation, relation.kind == Relation::Integral ? first - std::round(first) : first, BESIDE);
+    return isClose(relation, relation.kind == Relation::Integral ? first - std::round(first) : first, BESIDE);
   }
 
   // Where both sides of a choice meet at the point, as in price steps, it is the larger or the smaller of
   // them.
   void writeAsKink(Relation& choice) {
     const double apart = values_[choice.second] - values_[choice.third];
-    if (std::abs(apart) > NEAR * std::max(sizes_[choice.second], sizes_[choice.third])) return;
+    if (std::abs(apart) > REACHED * std::max(sizes_[choice.second], sizes_[choice.third])) return;
     // The condition is a comparison, or 1 less one.
     const auto of = [&](int variable) {
       return relationOf_[variable] < 0 ? nullptr : &form_.relations[relationOf_[variable]];
@@ -181,7 +181,7 @@ class Kinks {
     const Relation* condition = of(choice.first);
     if (condition && condition->kind == Relation::Sum && condition->terms.size() == 1)
       condition = of(condition->terms[0].column);
-    if (!condition || condition->kind != Relation::Sign || !isNear(*condition, values_[condition->first]))
+    if (!condition || condition->kind != Relation::Sign || !isClose(*condition, values_[condition->first]))
       return;
     const Relation* compared = of(condition->first);
     std::vector<LinearTerm> terms{{condition->first, 1}};
@@ -236,7 +236,7 @@ class Kinks {
                sum += term.coefficient * values[term.column];
                size = std::max(size, std::abs(term.coefficient * values[term.column]));
              }
-             return sum < row.low - NEAR * size || sum > row.high + NEAR * size;
+             return sum < row.low - REACHED * size || sum > row.high + REACHED * size;
            });
   }
 
@@ -253,12 +253,12 @@ class Kinks {
     switch (relation.kind) {
       case Relation::Univariate:
         if (form_.functions[relation.function] == UnivariateFunction::size() &&
-            isNear(relation, values_[relation.first]))
+            isClose(relation, values_[relation.first]))
           sides_[index] = Side::Kink;
         break;
       case Relation::Largest:
       case Relation::Smallest:
-        if (isNear(relation, values_[relation.first] - values_[relation.second])) sides_[index] = Side::Kink;
+        if (isClose(relation, values_[relation.first] - values_[relation.second])) sides_[index] = Side::Kink;
         break;
       default:
         follows |= isAtJump(relation);
@@ -394,13 +394,13 @@ class Tangent {
     if (!evaluation_.rows(x, rows.data()) || !evaluation_.objectiveGradient(x, costs_.data()) ||
         !evaluation_.jacobian(x, slopes_.data()))
       return false;
-    for (int i = 0; i < data_.rows; ++i) sizes_.push_back(std::max(1.0, std::abs(data_.rhs[i])));
+    for (int i = 0; i < data_.rows; ++i) sizes_.push_back(scaleOf(data_.rhs[i]));
     for (size_t k = 0; k < places_.size(); ++k) {
       double& size = sizes_[places_[k].row];
       size = std::max(size, std::abs(slopes_[k] * x[places_[k].column]));
     }
     for (int i = 0; i < data_.rows; ++i)
-      binds_.push_back(data_.rowType[i] == 'E' || std::abs(data_.rhs[i] - rows[i]) <= NEAR * sizes_[i]);
+      binds_.push_back(data_.rowType[i] == 'E' || std::abs(data_.rhs[i] - rows[i]) <= REACHED * sizes_[i]);
     return true;
   }
 
@@ -417,7 +417,7 @@ class Tangent {
     }
     std::vector<double> prices(costs_), sizes(data_.columns, 1);
     std::vector<std::vector<LinearTerm>> between(data_.rows);
-    for (int j = 0; j < data_.columns; ++j) sizes[j] = std::max(1.0, std::abs(costs_[j]));
+    for (int j = 0; j < data_.columns; ++j) sizes[j] = scaleOf(costs_[j]);
     for (size_t k = 0; k < places_.size(); ++k) {
       const auto [row, column] = places_[k];
       const double worth = data_.sense * solution_.dual[row] * slopes_[k];
@@ -498,7 +498,7 @@ class Tangent {
  private:
   bool isAt(int column, const std::vector<double>& bounds) const {
     const double bound = bounds[column];
-    return std::abs(solution_.primal[column] - bound) <= NEAR * std::max(1.0, std::abs(bound));
+    return isNear(solution_.primal[column], bound, REACHED);
   }
 
   const Solution& solution_;

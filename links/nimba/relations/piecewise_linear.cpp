@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/tolerances.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -141,7 +143,7 @@ std::optional<PiecewiseLinear::Restriction> PiecewiseLinear::restrictedTo(const 
     const bool jumps = std::abs(behind - before) > rounding, isBehind = std::abs(here - behind) <= rounding;
     if (!isBehind && std::abs(here - before) > rounding) return {};
     const double turn = right.slope - left.slope;
-    const bool turns = std::abs(turn) > 1e-9 * std::max(1.0, std::abs(left.slope));
+    const bool turns = std::abs(turn) > NEGLIGIBLE * scaleOf(left.slope);
     if (jumps || turns)
       restriction.breakpoints.push_back({at, jumps ? behind - before : 0, turns ? turn : 0, isBehind});
   }

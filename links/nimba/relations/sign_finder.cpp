@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "links/nimba/relations/bound_propagation.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 
@@ -93,10 +94,9 @@ int SignFinder::signOf(const LinearForm& value) {
 
 // Takes away what rows keep above 0, until limits alone hold the rest there.
 bool SignFinder::isNeverBelow(const LinearForm& value, int rows) {
-  constexpr double tolerance = 1e-7;
   constexpr int mostTries = 100;
   constexpr size_t mostAdded = 4;  // terms, which other rows would have to hold
-  if (rangeOf(value, box_).low >= -tolerance * std::max(1.0, std::abs(value.constant))) return true;
+  if (rangeOf(value, box_).low >= -ALLOWED * scaleOf(value.constant)) return true;
   if (rows == 0 || value.terms.empty()) return false;
   const auto lowest = [&](const LinearTerm& term) { return (term.coefficient * box_[term.column]).low; };
   const LinearTerm worst = *std::ranges::min_element(value.terms, {}, lowest);

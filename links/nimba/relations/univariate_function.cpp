@@ -1,5 +1,6 @@
 #include "links/nimba/relations/univariate_function.h"
 
+#include "links/nimba/tolerances.h"
 #include "numerics/inflections.h"
 
 namespace karst::nimba {
@@ -210,8 +211,7 @@ double UnivariateFunction::lowest(int side, const Pieces& pieces, double slope, 
     if (!(falling < 0 && rising > 0)) continue;
     constexpr int mostSteps = 40;
     // One step at least: without a slope there is no bound.
-    for (int step = 0; step == 0 || (step < mostSteps && to - from > 1e-9 * std::max(1.0, std::abs(from)));
-         ++step) {
+    for (int step = 0; step == 0 || (step < mostSteps && to - from > NEGLIGIBLE * scaleOf(from)); ++step) {
       double middle = step % 2 == 0 && std::isfinite(falling) && std::isfinite(rising)
                           ? (from * rising - to * falling) / (rising - falling)
                           : (from + to) / 2;
@@ -268,9 +268,9 @@ std::optional<Line> UnivariateFunction::support(int side, const Interval& x, dou
     if (!std::isfinite(width)) return {};
     const double low = side * value(x.low), high = side * value(x.high);
     if (!std::isfinite(low) || !std::isfinite(high)) return {};
-    slope = width <= 1e-9 * std::max(1.0, std::abs(x.low)) ? 0
-            : pieces.count == 1                            ? (high - low) / width
-                                                           : tangent(side, pieces, at);
+    slope = width <= NEGLIGIBLE * scaleOf(x.low) ? 0
+            : pieces.count == 1                  ? (high - low) / width
+                                                 : tangent(side, pieces, at);
     double place = 0;
     offset = lowest(side, pieces, slope, place);
     size = std::abs(low) + std::abs(high) + std::abs(slope) * (std::abs(x.low) + std::abs(x.high));
@@ -352,7 +352,7 @@ Interval UnivariateFunction::reach(int side, const Pieces& pieces, double limit)
   if (pieces.count == 0 || !std::isfinite(limit) ||
       !std::isfinite(pieces.of[pieces.count - 1].to - pieces.of[0].from))
     return {};
-  limit += 1e-12 * std::max(1.0, std::abs(limit));
+  limit += 1e-12 * scaleOf(limit);
   const auto keeps = [&](double x) { return !(side * value(x) > limit); };
   // Between a place that exceeds the limit and one that doesn't: the last one that exceeds it.
   const auto edge = [&](double beyond, double within) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/tolerances.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -79,7 +81,7 @@ class RowSide {
     limit *= side;
     if (data_.columnType[column] != 'C') limit = std::floor(limit + std::max(tolerance, CONTRADICTION));
     if (limit >= side * bound - tolerance) return true;
-    const double size = std::max(1.0, std::abs(limit));
+    const double size = scaleOf(limit);
     changed |= side * bound - limit > 1e-3 * size;
     bound = side * std::max(limit, other);
     return limit >= other - CONTRADICTION * size - tolerance;

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "links/nimba/rows/evaluation.h"
+#include "links/nimba/tolerances.h"
 #include "numerics/scalar_codes.h"
 
 namespace karst::nimba {
@@ -67,8 +68,7 @@ void agreeWithCalculations(NBmodel& model, std::vector<double>& point) {
   FunctionEvaluator rows(userFunction(model)), calculations(userFunction(model), true);
   const auto differs = [&](const RowFunction* function) {
     const double value = rows.value(*function, point.data());
-    return !(std::abs(value - calculations.value(*function, point.data())) <=
-             1e-9 * std::max(1.0, std::abs(value)));
+    return !(std::abs(value - calculations.value(*function, point.data())) <= NEGLIGIBLE * scaleOf(value));
   };
   for (const RowFunction* function : functions) {
     if (!differs(function)) continue;

@@ -7,6 +7,7 @@
 #include "links/nimba/rows/careful_sum.h"
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/rows/row_reader.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -114,10 +115,8 @@ double ProblemEvaluation::objectiveError(const double* x) {
 }
 
 bool ProblemEvaluation::objectiveAsWritten(const double* x, double& value, double& error) {
-  constexpr double notable = 1e-9;
   const CodeSpan& code = data_.code.objective;
-  if (error <= notable * std::max(1.0, std::abs(value)) || data_.quadratic.empty() || code.length == 0)
-    return false;
+  if (error <= NEGLIGIBLE * scaleOf(value) || data_.quadratic.empty() || code.length == 0) return false;
   RowReader reader(data_.code.numbers, data_.columns);
   if (errorOf(reader.readFunction(data_.code.at(code)))) return false;
   double written = reader.constant - data_.constant + evaluator_.value(reader.function, x);

@@ -5,6 +5,7 @@
 #include "links/nimba/rows/comparisons.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/runs/run_watch.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -103,7 +104,7 @@ void FunctionEvaluator::differentiateUser(int count, double* first, double* seco
     return value;
   };
   for (int i = 0; i < count; ++i) {
-    step[i] = USER_STEP * std::max(1.0, std::abs(input_[i]));
+    step[i] = USER_STEP * scaleOf(input_[i]);
     const double up = at(i, step[i], i, 0), down = at(i, -step[i], i, 0);
     first[i] = (up - down) / (2 * step[i]);
     if (!second) continue;

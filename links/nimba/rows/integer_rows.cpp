@@ -7,6 +7,7 @@
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/rows/careful_sum.h"
 #include "links/nimba/rows/matrix.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -18,11 +19,11 @@ constexpr size_t NONE = std::size(FRACTIONS);
 constexpr double LARGEST = 1e9;
 
 bool isAlmostInteger(double value) {
-  return std::abs(value - std::round(value)) <= 1e-12 * std::max(1.0, std::abs(value));
+  return isNear(value, std::round(value), 1e-12);
 }
 
 // A limit this close to a multiple may be meant to be one.
-bool isNear(double limit, double multiple) {
+bool isClose(double limit, double multiple) {
   return std::abs(limit - multiple) <= std::max(1e-6, 1e-9 * std::abs(limit));
 }
 
@@ -112,11 +113,11 @@ bool tightenIntegerRows(ModelData& data) {
     if (std::abs(steps) > LARGEST) continue;
     if (least[i] != most[i]) {
       const double multiple = unit * std::floor((data.rhs[i] - least[i]) / unit + 1e-6);
-      if (multiple < data.rhs[i] - most[i] && !isNear(data.rhs[i] - most[i], multiple)) return false;
+      if (multiple < data.rhs[i] - most[i] && !isClose(data.rhs[i] - most[i], multiple)) return false;
       continue;
     }
     const double rhs = data.rhs[i] - least[i];
-    if (isNear(rhs, unit * std::round(rhs / unit))) {
+    if (isClose(rhs, unit * std::round(rhs / unit))) {
       if (least[i] == 0) multiplier[i] = FRACTIONS[fraction[i]];
       continue;
     }
@@ -160,7 +161,7 @@ double objectiveStep(const ModelData& data) {
 
 bool isIntegral(const ModelData& data, const std::vector<double>& values) {
   for (size_t j = 0; j < values.size(); ++j)
-    if (data.columnType[j] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4) return false;
+    if (data.columnType[j] != 'C' && !isNearInteger(values[j], 1e-4)) return false;
   return true;
 }
 

@@ -5,6 +5,7 @@
 
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/run_watch.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 
@@ -35,7 +36,7 @@ class NodeLimit {
   // Nodes from this bound on are pruned. `best` is the incumbent's objective, infinite without any.
   double of(double best) const {
     if (isInfinite(best)) return best;
-    double gap = std::max(absolute_, rounding_ * std::max(1.0, std::abs(best)));
+    double gap = std::max(absolute_, rounding_ * scaleOf(best));
     if (isLate_) gap = std::max(gap, relative_ * std::abs(best + constant_));
     return best - std::max(gap, step_ * (1 - 1e-4));
   }

@@ -22,6 +22,7 @@
 #include <utility>
 
 #include "links/nimba/search_library.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -348,7 +349,7 @@ class SearchProcess {
   bool isBest(double objective) const {
     const Progress& known = model_.progress;
     return known.status != NB_STATUS_FEASIBLE ||
-           model_.data.sense * (objective - known.best) <= 1e-9 * std::max(1.0, std::abs(objective));
+           model_.data.sense * (objective - known.best) <= NEGLIGIBLE * scaleOf(objective);
   }
 
   void answer(Message message, Parcel& question) {

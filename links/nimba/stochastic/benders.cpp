@@ -9,6 +9,7 @@
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/linear/clp_model.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -204,9 +205,7 @@ class Decomposition {
 
   // Cuts are exact at the first-stage solution that they were made for: what is left of the gap is rounding.
   bool wasEvaluated(const std::vector<double>& firstStage) const {
-    const auto isSame = [](double a, double b) {
-      return std::abs(a - b) <= 1e-10 * std::max(1.0, std::abs(b));
-    };
+    const auto isSame = [](double a, double b) { return isNear(a, b, 1e-10); };
     return std::ranges::any_of(steps_, [&](const Step& step) {
       return step.feasible && std::ranges::equal(firstStage, step.firstStage, isSame);
     });

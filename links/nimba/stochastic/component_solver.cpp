@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "links/nimba/lapack.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -15,7 +16,7 @@ constexpr size_t MOST_BASES = 32;
 
 bool isAbove(double value, double limit) {
   constexpr double margin = 1e-8;
-  return value > limit + margin * std::max(1.0, std::abs(limit));
+  return value > limit + margin * scaleOf(limit);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "links/nimba/rows/row_reader.h"
 #include "links/nimba/runs/parallel.h"
 #include "links/nimba/stochastic/stochastic_solution.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 
@@ -35,7 +36,7 @@ bool holdsInScenarios(NBmodel& model, const StochasticSolution& solution) {
     }
   });
   const double found = std::accumulate(expected.begin(), expected.end(), 0.0);
-  return std::abs(found - solution.objective) <= 1e-6 * std::max(1.0, std::abs(found));
+  return isNear(solution.objective, found, REACHED);
 }
 
 }  // namespace karst::nimba

@@ -8,6 +8,7 @@
 #include "links/nimba/stochastic/benders.h"
 #include "links/nimba/stochastic/deterministic_solver.h"
 #include "links/nimba/stochastic/expected_values.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -127,7 +128,7 @@ class StochasticRun {
   void dropContradictions() {
     if (solution_->status != NB_STATUS_LOCAL_OPTIMAL) return;
     const double objective = model_.data.sense * solution_->objective,
-                 rounding = 1e-6 * std::max(1.0, std::abs(objective));
+                 rounding = REACHED * scaleOf(objective);
     std::optional<double>&better = solution_->waitAndSee, &worse = solution_->meanSolution;
     if (better && model_.data.sense * *better > objective + rounding) better.reset();
     if (worse && model_.data.sense * *worse < objective - rounding) worse.reset();
