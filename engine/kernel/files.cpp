@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/kernel/kernel.h"
+#include "links/files/one_version.h"
 
 namespace karst {
 
@@ -64,7 +65,9 @@ std::FILE* openStream(const std::string& name, const char* mode) {
     const fs::path other = findIgnoringCase(name);
     if (!other.empty()) stream = openFile(other, mode);
   }
-  if (stream != nullptr && mode == std::string_view("r")) skipByteOrderMark(stream);
+  if (stream == nullptr || mode != std::string_view("r")) return stream;
+  stream = withOneVersion(stream);
+  if (stream != nullptr) skipByteOrderMark(stream);
   return stream;
 }
 

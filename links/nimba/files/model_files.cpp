@@ -8,6 +8,7 @@
 #include <memory>
 #include <unordered_map>
 
+#include "links/files/one_version.h"
 #include "links/nimba/runs/guarded_call.h"
 
 namespace karst::nimba {
@@ -25,6 +26,7 @@ bool isBlank(char c) {
 
 int readWhole(const char* name, std::string& text) {
   File file(std::fopen(name, "rb"));
+  if (file) file.reset(withOneVersion(file.release()));
   if (!file) return NB_ERR_OPEN_FILE;
   std::error_code unknownSize;
   size_t expected = std::filesystem::file_size(name, unknownSize), used = 0;
