@@ -22,6 +22,56 @@ bool join(DistinctRows::Limit& lower, DistinctRows::Limit& upper) {
   return lower.value <= upper.value;
 }
 
+// A linear row in the columns that aren't fixed.
+struct FreeRow {
+  std::vector<LinearTerm> terms;
+  double fixed = 0;  // what the other columns add
+  double size = 0;   // of the largest of these summands
+};
+
+FreeRow withoutFixedColumns(const ModelData& data, const std::vector<LinearTerm>& terms) {
+  FreeRow row;
+  for (const LinearTerm& term : terms)
+    if (data.lower[term.column] < data.upper[term.column]) {
+      row.terms.push_back(term);
+    } else {
+      const double value = term.coefficient * data.lower[term.column];
+      row.fixed += value;
+      row.size = std::max(row.size, std::abs(value));
+    }
+  return row;
+}
+
+// Equal for rows that are multiples of each other, but for rounding.
+std::vector<std::pair<int, float>> directionOf(const FreeRow& row) {
+  std::vector<std::pair<int, float>> direction;
+  for (const LinearTerm& term : row.terms)
+    direction.emplace_back(term.column, static_cast<float>(term.coefficient / row.terms[0].coefficient));
+  return direction;
+}
+
+bool areParallel(const FreeRow& one, const FreeRow& other, double factor) {
+  return std::ranges::equal(one.terms, other.terms, [&](const LinearTerm& a, const LinearTerm& b) {
+    return std::abs(a.coefficient - factor * b.coefficient) <= 1e-13 * std::abs(factor * b.coefficient);
+  });
+}
+
+// Limits the first row as the other one does, which has this number, type and right-hand side. False where
+// they aren't parallel, or no value satisfies both.
+bool merge(DistinctRows::Row& first, const FreeRow& firstRow, const FreeRow& other, int row, char type,
+           double rhs) {
+  const double factor = other.terms[0].coefficient / firstRow.terms[0].coefficient;
+  const double limit = (rhs - other.fixed) / factor + firstRow.fixed;
+  DistinctRows::Row joined = first;
+  const bool isLower = type == 'E' || (type == 'G') == (factor > 0),
+             isUpper = type == 'E' || (type == 'L') == (factor > 0);
+  if (isLower && limit > joined.lower.value) joined.lower = {limit, row, factor};
+  if (isUpper && limit < joined.upper.value) joined.upper = {limit, row, factor};
+  if (!areParallel(other, firstRow, factor) || !join(joined.lower, joined.upper)) return false;
+  first = joined;
+  return true;
+}
+
 }  // namespace
 
 DistinctRows::DistinctRows(const ModelData& data, const ProblemEvaluation& evaluation) : allRows_(data.rows) {
@@ -30,92 +80,47 @@ DistinctRows::DistinctRows(const ModelData& data, const ProblemEvaluation& evalu
     upper.push_back({data.upper[j]});
   }
   const std::vector<std::vector<LinearTerm>> terms = termsByRow(data);
-  std::map<std::vector<std::pair<int, double>>, int> known;  // direction to place among `rows`
-  for (int i = 0; i < data.rows; ++i) {
+  std::map<std::vector<std::pair<int, float>>, int> known;  // direction to place among `rows`
+  // Whether the solver doesn't need the row beside the others and the columns' bounds.
+  const auto isCovered = [&](int i) {
+    if (!evaluation.linearRows()[i]) return false;
     const char type = data.rowType[i];
-    const double rhs = data.rhs[i];
-    Row row{i, {type == 'L' ? -NB_INFINITY : rhs, i}, {type == 'G' ? NB_INFINITY : rhs, i}};
-    if (!evaluation.linearRows()[i]) {
-      rows.push_back(row);
-      continue;
+    const FreeRow row = withoutFixedColumns(data, terms[i]);
+    const double rhs = data.rhs[i], left = rhs - row.fixed;
+    if (row.terms.empty()) {  // an infeasible one stays, since the solver has to report it
+      const double tolerance = ALLOWED * scaleOf(std::max(std::abs(rhs), row.size));
+      return (type == 'G' || left >= -tolerance) && (type == 'L' || left <= tolerance);
     }
-    // Fixed columns go to the right-hand side.
-    double still = 0, size = std::abs(rhs);
-    std::vector<LinearTerm> moving;
-    for (const LinearTerm& term : terms[i])
-      if (data.lower[term.column] < data.upper[term.column]) {
-        moving.push_back(term);
-      } else {
-        still += term.coefficient * data.lower[term.column];
-        size = std::max(size, std::abs(term.coefficient * data.lower[term.column]));
-      }
-    const double left = rhs - still, tolerance = 1e-7 * std::max(1.0, size);
-    if (moving.empty()) {
-      if ((type == 'G' || left >= -tolerance) && (type == 'L' || left <= tolerance)) continue;
-      rows.push_back(row);  // infeasible, which the solver has to report
-      continue;
-    }
-    if (moving.size() == 1) {
-      const auto [column, coefficient] = moving[0];
-      const Limit before[] = {lower[column], upper[column]};
-      boundColumn(i, type, column, coefficient, left);
-      if (join(lower[column], upper[column])) continue;
-      lower[column] = before[0];
-      upper[column] = before[1];
-      rows.push_back(row);
-      continue;
-    }
-    std::vector<std::pair<int, double>> direction;
-    for (const LinearTerm& term : moving) {
-      const double share = term.coefficient / moving[0].coefficient;
-      direction.emplace_back(term.column, static_cast<float>(share));
-    }
-    const auto [place, isNew] = known.try_emplace(direction, static_cast<int>(rows.size()));
-    if (isNew) {
-      rows.push_back(row);
-      continue;
-    }
+    if (row.terms.size() == 1) return boundColumn(i, type, row.terms[0], left);
+    const auto [place, isNew] = known.try_emplace(directionOf(row), static_cast<int>(rows.size()));
+    if (isNew) return false;
     Row& first = rows[place->second];
-    const std::vector<LinearTerm>& firstTerms = terms[first.row];
-    const auto same = std::find_if(firstTerms.begin(), firstTerms.end(),
-                                   [&](const LinearTerm& term) { return term.column == moving[0].column; });
-    const double factor = moving[0].coefficient / same->coefficient;
-    double firstStill = 0;
-    bool parallel = true;
-    for (const LinearTerm& term : firstTerms)
-      if (data.lower[term.column] == data.upper[term.column])
-        firstStill += term.coefficient * data.lower[term.column];
-    size_t next = 0;
-    for (const LinearTerm& term : firstTerms)
-      if (data.lower[term.column] < data.upper[term.column])
-        parallel &= std::abs(moving[next++].coefficient - factor * term.coefficient) <=
-                    1e-13 * std::abs(factor * term.coefficient);
-    const double limit = left / factor + firstStill;
-    Row joined = first;
-    if ((type != 'L') == (factor > 0) || type == 'E')
-      if (limit > joined.lower.value) joined.lower = {limit, i, factor};
-    if ((type != 'G') == (factor > 0) || type == 'E')
-      if (limit < joined.upper.value) joined.upper = {limit, i, factor};
-    if (parallel && join(joined.lower, joined.upper))
-      first = joined;
-    else
-      rows.push_back(row);
-  }
-
+    return merge(first, withoutFixedColumns(data, terms[first.row]), row, i, type, rhs);
+  };
   std::vector<char> kept(data.rows);
-  for (const Row& row : rows) kept[row.row] = 1;
+  for (int i = 0; i < data.rows; ++i) {
+    if (isCovered(i)) continue;
+    const char type = data.rowType[i];
+    rows.push_back(
+        {i, {type == 'L' ? -NB_INFINITY : data.rhs[i], i}, {type == 'G' ? NB_INFINITY : data.rhs[i], i}});
+    kept[i] = 1;
+  }
   for (size_t k = 0; k < evaluation.jacobianPlaces().size(); ++k)
     if (kept[evaluation.jacobianPlaces()[k].row]) places.push_back(static_cast<int>(k));
 }
 
-void DistinctRows::boundColumn(int row, char type, int column, double coefficient, double rhs) {
+bool DistinctRows::boundColumn(int row, char type, const LinearTerm& term, double rhs) {
+  const auto [column, coefficient] = term;
   const Limit limit{rhs / coefficient, row, coefficient};
   const bool isLower = type == 'E' || (type == 'G') == (coefficient > 0),
              isUpper = type == 'E' || (type == 'L') == (coefficient > 0);
-  if (isLower && limit.value > lower[column].value && !touches(limit.value, lower[column].value))
-    lower[column] = limit;
-  if (isUpper && limit.value < upper[column].value && !touches(limit.value, upper[column].value))
-    upper[column] = limit;
+  Limit low = lower[column], high = upper[column];
+  if (isLower && limit.value > low.value && !touches(limit.value, low.value)) low = limit;
+  if (isUpper && limit.value < high.value && !touches(limit.value, high.value)) high = limit;
+  if (!join(low, high)) return false;
+  lower[column] = low;
+  upper[column] = high;
+  return true;
 }
 
 int DistinctRows::equations() const {

@@ -32,7 +32,8 @@ class DistinctRows {
                                     const std::vector<double>& multipliers) const;
 
  private:
-  void boundColumn(int row, char type, int column, double coefficient, double rhs);
+  // Makes a row with one term a bound of its column; false where that leaves no value.
+  bool boundColumn(int row, char type, const LinearTerm& term, double rhs);
 
   int allRows_;
 };

@@ -263,6 +263,51 @@ RunEnd endOf(Ipopt::ApplicationReturnStatus status) {
   }
 }
 
+void setOptions(Ipopt::OptionsList& options, const NBmodel& model, const ModelData& data,
+                const DistinctRows& distinct, const ProblemEvaluation& evaluation, const RunWatch& watch,
+                BarrierUpdate barrierUpdate) {
+  options.SetIntegerValue("print_level", 0);
+  options.SetStringValue("sb", "yes");
+  options.SetNumericValue("constr_viol_tol",
+                          std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-12, 1e-2));
+  options.SetIntegerValue("max_resto_iter", MOST_RESTORATIONS);
+  if (watch.secondsLeft() < NB_INFINITY)
+    options.SetNumericValue("max_cpu_time", std::max(watch.secondsLeft() * 8, 0.01));
+  if (!evaluation.hasHessian()) options.SetStringValue("hessian_approximation", "limited-memory");
+  // Nested dissection, the default for large problems, fills the factors where a dense row stands beside
+  // many others; approximate minimum degree ordering can leave it for the end.
+  std::vector<int> terms(data.rows);
+  for (const Position& place : evaluation.jacobianPlaces()) ++terms[place.row];
+  constexpr int dense = 1000, forDenseRows = 6;
+  if (data.rows > dense && std::any_of(terms.begin(), terms.end(), [](int count) { return count > dense; }))
+    options.SetIntegerValue("mumps_pivot_order", forDenseRows);
+  // By default it relaxes all limits relative to their size, large ones by more than the feasibility
+  // tolerance.
+  options.SetNumericValue("bound_relax_factor", 0);
+  options.SetNumericValue("compl_inf_tol", 1e-8);
+  // The filter rejects points that violate the rows by more than this factor allows, 1e4 by default: with
+  // large units the way to an optimum may lead through such points. In nonconvex problems the limit keeps
+  // the iterates from diverging.
+  double largest = 1;
+  for (const DistinctRows::Row& row : distinct.rows)
+    for (const double limit : {row.lower.value, row.upper.value})
+      if (!isInfinite(limit)) largest = std::max(largest, std::abs(limit));
+  options.SetNumericValue("theta_max_fact", isConvex(model) ? NB_INFINITY : 1e4 * largest);
+  if (barrierUpdate == BarrierUpdate::Adaptive) {
+    options.SetStringValue("mu_strategy", "adaptive");
+  } else if (barrierUpdate == BarrierUpdate::Last) {
+    // The duals at the start are right, however large.
+    options.SetNumericValue("constr_mult_init_max", NB_INFINITY);
+    options.SetNumericValue("mu_init", 1e-11);
+    options.SetNumericValue("bound_mult_init_val", 1e-9);
+    for (const char* push : {"bound_push", "bound_frac", "slack_bound_push", "slack_bound_frac"})
+      options.SetNumericValue(push, 1e-8);
+  }
+  // With as many equations as columns, the solver would ignore the objective and only look for a feasible
+  // point, though some equations may be dependent.
+  if (distinct.equations() == distinct.freeColumns()) options.SetStringValue("dependency_detector", "mumps");
+}
+
 }  // namespace
 
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
@@ -286,49 +331,9 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
   int lines = 0;
   const Ipopt::SmartPtr<JournalMonitor> monitor = new JournalMonitor(lines);
   solver->Jnlst()->AddJournal(GetRawPtr(monitor));
-  const auto& options = solver->Options();
-  options->SetIntegerValue("print_level", 0);
-  options->SetStringValue("sb", "yes");
-  options->SetNumericValue("tol", tolerance);
-  options->SetNumericValue("constr_viol_tol",
-                           std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-12, 1e-2));
-  options->SetIntegerValue("max_iter", iterationsLeft);
-  options->SetIntegerValue("max_resto_iter", MOST_RESTORATIONS);
-  if (watch.secondsLeft() < NB_INFINITY)
-    options->SetNumericValue("max_cpu_time", std::max(watch.secondsLeft() * 8, 0.01));
-  if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
-  // Nested dissection, the default for large problems, fills the factors where a dense row stands beside
-  // many others; approximate minimum degree ordering can leave it for the end.
-  std::vector<int> terms(data.rows);
-  for (const Position& place : evaluation.jacobianPlaces()) ++terms[place.row];
-  constexpr int dense = 1000, forDenseRows = 6;
-  if (data.rows > dense && std::any_of(terms.begin(), terms.end(), [](int count) { return count > dense; }))
-    options->SetIntegerValue("mumps_pivot_order", forDenseRows);
-  // By default it relaxes all limits relative to their size, large ones by more than the feasibility
-  // tolerance.
-  options->SetNumericValue("bound_relax_factor", 0);
-  options->SetNumericValue("compl_inf_tol", 1e-8);
-  // The filter rejects points that violate the rows by more than this factor allows, 1e4 by default: with
-  // large units the way to an optimum may lead through such points. In nonconvex problems the limit keeps
-  // the iterates from diverging.
-  double largest = 1;
-  for (const DistinctRows::Row& row : distinct.rows)
-    for (const double limit : {row.lower.value, row.upper.value})
-      if (!isInfinite(limit)) largest = std::max(largest, std::abs(limit));
-  options->SetNumericValue("theta_max_fact", isConvex(model) ? NB_INFINITY : 1e4 * largest);
-  if (barrierUpdate == BarrierUpdate::Adaptive) {
-    options->SetStringValue("mu_strategy", "adaptive");
-  } else if (barrierUpdate == BarrierUpdate::Last) {
-    // The duals at the start are right, however large.
-    options->SetNumericValue("constr_mult_init_max", NB_INFINITY);
-    options->SetNumericValue("mu_init", 1e-11);
-    options->SetNumericValue("bound_mult_init_val", 1e-9);
-    for (const char* push : {"bound_push", "bound_frac", "slack_bound_push", "slack_bound_frac"})
-      options->SetNumericValue(push, 1e-8);
-  }
-  // With as many equations as columns, the solver would ignore the objective and only look for a feasible
-  // point, though some equations may be dependent.
-  if (equations == free) options->SetStringValue("dependency_detector", "mumps");
+  setOptions(*solver->Options(), model, data, distinct, evaluation, watch, barrierUpdate);
+  solver->Options()->SetNumericValue("tol", tolerance);
+  solver->Options()->SetIntegerValue("max_iter", iterationsLeft);
   if (solver->Initialize("") != Ipopt::Solve_Succeeded) return result;
   const Ipopt::SmartPtr<Ipopt::TNLP> problem =
       new LocalProblem(model, data, distinct, evaluation, watch, start, equations > free, lines, result);

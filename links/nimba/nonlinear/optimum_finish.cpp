@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
+#include <vector>
 
 #include "links/nimba/lapack.h"
 #include "links/nimba/linear/linear.h"
@@ -11,50 +13,63 @@
 #include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
+namespace {
+
+// The shortest Newton step to the rows that are binding or violated at the point; nothing where it can't be
+// computed.
+std::optional<std::vector<double>> stepToRows(const ModelData& data, ProblemEvaluation& evaluation,
+                                              const std::vector<double>& point) {
+  constexpr double negligible = 1e-8;
+  const std::vector<Position>& places = evaluation.jacobianPlaces();
+  std::vector<double> values(data.rows), slopes(places.size());
+  if (!evaluation.rows(point.data(), values.data()) || !evaluation.jacobian(point.data(), slopes.data()))
+    return {};
+  std::vector<int> lineOf(data.rows, -1);
+  std::vector<double> step(std::max(data.rows, data.columns));
+  int lines = 0;
+  for (int i = 0; i < data.rows; ++i) {
+    const double slack = data.rhs[i] - values[i];
+    if (data.rowType[i] == 'L' ? slack >= 0 : data.rowType[i] == 'G' && slack <= 0) continue;
+    step[lines] = slack;
+    lineOf[i] = lines++;
+  }
+  if (lines == 0) return step;
+  std::vector<double> matrix(static_cast<size_t>(lines) * data.columns);
+  for (size_t k = 0; k < places.size(); ++k) {
+    const auto [row, j] = places[k];
+    if (lineOf[row] >= 0 && data.columnType[j] == 'C' && data.lower[j] < data.upper[j])
+      matrix[static_cast<size_t>(j) * lines + lineOf[row]] = slopes[k];
+  }
+  const int one = 1, size = static_cast<int>(step.size());
+  std::vector<int> order(data.columns);
+  int rank = 0;
+  if (withWork([&](double* work, const int* workSize, int* info) {
+        dgelsy_(&lines, &data.columns, &one, matrix.data(), &lines, step.data(), &size, order.data(),
+                &negligible, &rank, work, workSize, info);
+      }))
+    return {};
+  return step;
+}
+
+}  // namespace
 
 void moveToTangentPoint(NBmodel& model, Solution& solution) {
-  constexpr double notable = 1e-6, near = 1e-10, negligible = 1e-8;
+  constexpr double notable = 1e-6, near = 1e-10;
   constexpr int mostRows = 100, mostSteps = 60;
   const ModelData& data = model.data;
   if (solution.primal.empty() || data.rows > mostRows || (!model.nonlinear && data.quadratic.empty())) return;
   ProblemEvaluation evaluation(model, data);
-  const std::vector<Position>& places = evaluation.jacobianPlaces();
   Solution moved;
   moved.primal = solution.primal;
   std::vector<double>& x = moved.primal;
-  std::vector<double> values(data.rows), slopes(places.size());
   double length = NB_INFINITY;  // of a step, relative to the size of the values
   for (int step = 0; step < mostSteps && length > near; ++step) {
-    if (!evaluation.rows(x.data(), values.data()) || !evaluation.jacobian(x.data(), slopes.data())) return;
-    // The shortest Newton step to the rows that are binding or violated.
-    std::vector<int> lineOf(data.rows, -1);
-    std::vector<double> newtonStep(std::max(data.rows, data.columns));
-    int lines = 0;
-    for (int i = 0; i < data.rows; ++i) {
-      const double slack = data.rhs[i] - values[i];
-      if (data.rowType[i] == 'L' ? slack >= 0 : data.rowType[i] == 'G' && slack <= 0) continue;
-      newtonStep[lines] = slack;
-      lineOf[i] = lines++;
-    }
-    if (lines == 0) break;
-    std::vector<double> matrix(static_cast<size_t>(lines) * data.columns);
-    for (size_t k = 0; k < places.size(); ++k) {
-      const auto [row, j] = places[k];
-      if (lineOf[row] >= 0 && data.columnType[j] == 'C' && data.lower[j] < data.upper[j])
-        matrix[static_cast<size_t>(j) * lines + lineOf[row]] = slopes[k];
-    }
-    const int one = 1, size = static_cast<int>(newtonStep.size());
-    std::vector<int> order(data.columns);
-    int rank = 0;
-    if (withWork([&](double* work, const int* workSize, int* info) {
-          dgelsy_(&lines, &data.columns, &one, matrix.data(), &lines, newtonStep.data(), &size, order.data(),
-                  &negligible, &rank, work, workSize, info);
-        }))
-      return;
+    const std::optional<std::vector<double>> newtonStep = stepToRows(data, evaluation, x);
+    if (!newtonStep) return;
     length = 0;
     for (int j = 0; j < data.columns; ++j) {
-      length = std::max(length, std::abs(newtonStep[j]) / scaleOf(x[j]));
-      x[j] = std::clamp(x[j] + newtonStep[j], data.lower[j], data.upper[j]);
+      length = std::max(length, std::abs((*newtonStep)[j]) / scaleOf(x[j]));
+      x[j] = std::clamp(x[j] + (*newtonStep)[j], data.lower[j], data.upper[j]);
     }
     if (step == 0 && length < notable) return;
   }

@@ -274,18 +274,7 @@ class Kinks {
     const Relation& relation = relationOf_[variable] < 0 ? none : form_.relations[relationOf_[variable]];
     const double first = relation.first < 0 ? 0 : values_[relation.first],
                  second = relation.second < 0 ? 0 : values_[relation.second];
-    // Ties the result to its arguments.
-    const auto follow = [&](std::vector<LinearTerm> terms, double lower = 0, double upper = 0) {
-      double reach = 0;
-      for (LinearTerm& term : terms) {
-        term.column = columnOf(term.column, program);
-        reach += std::abs(term.coefficient) * program.reach(term.column);
-      }
-      if (columns_[variable] < 0)
-        columns_[variable] = program.addColumn(-REACH - 2 * reach, REACH + 2 * reach, 0);
-      terms.push_back({columns_[variable], -1});
-      program.addRow(terms, lower, upper);
-    };
+    const auto follow = [&](std::vector<LinearTerm> terms) { tie(variable, std::move(terms), program); };
     switch (relation.kind) {
       case Relation::Sum:
         follow(relation.terms);
@@ -297,18 +286,9 @@ class Kinks {
         }
         [[fallthrough]];
       case Relation::Largest:
-      case Relation::Smallest: {
-        const LinearTerm one{relation.first, 1},
-            other = relation.second < 0 ? LinearTerm{relation.first, -1} : LinearTerm{relation.second, 1};
-        const bool isSmallest = relation.kind == Relation::Smallest;
-        Side side = sides_[relationOf_[variable]];
-        if (side == Side::Smooth) side = (first < second) == isSmallest ? Side::First : Side::Second;
-        const double lower = side == Side::Kink && !isSmallest ? -COIN_DBL_MAX : 0,
-                     upper = side == Side::Kink && isSmallest ? COIN_DBL_MAX : 0;
-        if (side != Side::Second) follow({one}, lower, upper);
-        if (side != Side::First) follow({other}, lower, upper);
+      case Relation::Smallest:
+        tieToSides(relation, program);
         break;
-      }
       case Relation::Product:
         follow({{relation.first, second}, {relation.second, first}});
         break;
@@ -338,6 +318,36 @@ class Kinks {
         break;
     }
     return columns_[variable];
+  }
+
+  // Ties a variable to its arguments.
+  void tie(int variable, std::vector<LinearTerm> terms, TangentProgram& program, double lower = 0,
+           double upper = 0) {
+    double reach = 0;
+    for (LinearTerm& term : terms) {
+      term.column = columnOf(term.column, program);
+      reach += std::abs(term.coefficient) * program.reach(term.column);
+    }
+    if (columns_[variable] < 0)
+      columns_[variable] = program.addColumn(-REACH - 2 * reach, REACH + 2 * reach, 0);
+    terms.push_back({columns_[variable], -1});
+    program.addRow(terms, lower, upper);
+  }
+
+  // The larger or smaller of two values, or of a value and its opposite: at a kink both count.
+  void tieToSides(const Relation& relation, TangentProgram& program) {
+    const LinearTerm one{relation.first, 1},
+        other = relation.second < 0 ? LinearTerm{relation.first, -1} : LinearTerm{relation.second, 1};
+    const bool isSmallest = relation.kind == Relation::Smallest;
+    Side side = sides_[relationOf_[relation.result]];
+    if (side == Side::Smooth) {
+      const double second = relation.second < 0 ? 0 : values_[relation.second];
+      side = (values_[relation.first] < second) == isSmallest ? Side::First : Side::Second;
+    }
+    const double lower = side == Side::Kink && !isSmallest ? -COIN_DBL_MAX : 0,
+                 upper = side == Side::Kink && isSmallest ? COIN_DBL_MAX : 0;
+    if (side != Side::Second) tie(relation.result, {one}, program, lower, upper);
+    if (side != Side::First) tie(relation.result, {other}, program, lower, upper);
   }
 
   Relations form_;
