@@ -79,7 +79,8 @@ TEST(NaturalUnits, CallersSeeTheirOwn) {
 }
 
 TEST(NaturalUnits, SearchesKeepToTheCallersUnits) {
-  constexpr int starts = 2521, startsHurdle = 2553, useStartsHurdle = 2554, globalDelta = 6404;
+  constexpr int starts = 2521, startsHurdle = 2553, useStartsHurdle = 2554, globalDelta = 6404,
+                globalBoundLimit = 6405;
   const auto solveAll = [](double size, double cost) {
     const Env env;
     std::vector<double> seen;
@@ -112,10 +113,21 @@ TEST(NaturalUnits, SearchesKeepToTheCallersUnits) {
     NBsetModelIntParameter(waves.handle, useStartsHurdle, 1);
     NBsetModelDouParameter(waves.handle, startsHurdle, -1.5 * cost);  // the first local optimum is worse
     note(waves, NBoptimize(waves.handle, 0, &status));
+
+    Model ripples(env);  // no limits: the search keeps to that of the caller
+    const Expr u = ripples.column(-INF), v = ripples.column(-INF);
+    ripples.minimise(cost * (sin(u / size) * sin(v / size) + 0.001 * pow(u / size - 30, 2) +
+                             0.001 * pow((u - v) / size, 2)));
+    EXPECT_EQ(ripples.load(), 0);
+    for (const double limit : {5, 50}) {
+      NBsetModelDouParameter(ripples.handle, globalBoundLimit, limit * size);
+      EXPECT_EQ(NBsolveGOP(ripples.handle, &status), 0);
+      seen.push_back(status);
+    }
     return seen;
   };
   const std::vector<double> natural = solveAll(1, 1);
-  EXPECT_NEAR(natural[natural.size() - 2], -1.5498, 1e-4);
+  EXPECT_NEAR(natural[natural.size() - 4], -1.5498, 1e-4);
   expectNear(solveAll(1e-6, 1e-9), natural, 1e-5);
 }
 

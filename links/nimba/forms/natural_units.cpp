@@ -143,10 +143,17 @@ std::optional<NaturalUnits> naturalUnits(const NBmodel& model) {
   form.emplace(model, std::move(*units));
   form->model.data.code = writtenIn(form->units, model.data);
   changeBounds(form->units, form->model.data);
+  const auto rescaleParameter = [&](Parameter id, double unit) {
+    if (const double value = realParameter(model, id); value != standardValue(id))
+      form->model.parameters[static_cast<int>(id)] = value / unit;
+  };
   for (const Parameter id :
        {Parameter::MipHurdle, Parameter::StartsHurdle, Parameter::MipAbsoluteGap, Parameter::GlobalDelta})
-    if (const double value = realParameter(model, id); value != standardValue(id))
-      form->model.parameters[static_cast<int>(id)] = value / form->units.objective;
+    rescaleParameter(id, form->units.objective);
+  // One limit is for all columns, so those with larger units may go farther.
+  double smallest = 1;
+  for (const double unit : form->units.columns) smallest = std::min(smallest, unit);
+  rescaleParameter(Parameter::GlobalBoundLimit, smallest);
   if (!form->load(true)) return {};
   return form;
 }
