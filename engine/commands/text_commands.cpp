@@ -118,6 +118,7 @@ void saveModel(KSTTYPE& ks) {
   const int message = isLackOfRoom(errno) ? msg::NoRoomForFile : msg::CannotOpenFile;
   setSourceText(ks, name);
   showMessage(ks, message);
+  tellOfLoss(ks);
 }
 
 void hideModel(KSTTYPE& ks) {
