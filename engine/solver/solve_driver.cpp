@@ -165,6 +165,7 @@ class Driver {
  private:
   bool begin();
   bool generateToDebug();
+  bool prepareToDebug();
   bool openLog();
   bool submodelsExist() const;
   bool prepare();
@@ -413,16 +414,19 @@ bool Driver::generateToDebug() {
   return true;
 }
 
-void Driver::debug() {
-  if (!begin()) return;
+bool Driver::prepareToDebug() {
   const Restore regeneration(integerOption(ks_, opt::MREGEN), 2);
   const Restore linearization(integerOption(ks_, opt::LNRISE), 1);
-  bool ready = generateToDebug();
-  if (!ready && integerOption(ks_, opt::SUBOUT) > 0 && ks_.message.lastNumber == msg::RootNotFound) {
-    const Restore substitution(integerOption(ks_, opt::SUBOUT), 0);
-    ready = generateToDebug();
-  }
-  if (!ready || ks_.objects->solverModel == nullptr) return showMessage(ks_, msg::UndefinedSolution);
+  if (generateToDebug()) return true;
+  if (integerOption(ks_, opt::SUBOUT) <= 0 || ks_.message.lastNumber != msg::RootNotFound) return false;
+  const Restore substitution(integerOption(ks_, opt::SUBOUT), 0);
+  return generateToDebug();
+}
+
+void Driver::debug() {
+  if (!begin()) return;
+  if (!prepareToDebug() || ks_.objects->solverModel == nullptr)
+    return showMessage(ks_, msg::UndefinedSolution);
   if (ks_.vars.explicitCount == 0 && ks_.rows.count <= ks_.vars.fixedCount)
     return showMessage(ks_, msg::NothingToDebug);
   explainFailure(ks_);
