@@ -400,8 +400,8 @@ class Driver {
     RunWatch watch(model, whole_);
     bool isFirst = true;
     const auto searchLinear = [&](double work) {
-      if (!isFirst && canExchange(model.data) && model.excluded.empty()) {
-        RunWatch brief(model, watch, work / 5);
+      if (canExchange(model.data) && model.excluded.empty()) {
+        RunWatch brief(model, watch, work / (isFirst ? 100 : 5));
         if (std::vector<double> found = searchByTabu(model.data, model.data.start, brief); !found.empty())
           model.data.start = std::move(found);
       }

@@ -248,6 +248,16 @@ TEST(Integer, StartPointsAndHurdles) {
   EXPECT_EQ(NBgetInfo(model.handle, NB_INFO_MIP_BOUND, &bound), NB_ERR_INFO_ITEM) << "nothing has proved one";
   ASSERT_EQ(NBsetModelIntParameter(model.handle, simplexIterationLimit, -1), 0);
 
+  // Who stops at the first solution that is shown has the start, with the best Z for it.
+  const auto stop = [](NBmodel*, void*, double, double*) { return -1; };
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, 1), 0);  // the MIP solver, for large models
+  ASSERT_EQ(NBsetMIPCallback(model.handle, stop, nullptr), 0);
+  EXPECT_EQ(NBsolveMIP(model.handle, &status), NB_ERR_INTERRUPTED);
+  EXPECT_EQ(status, NB_STATUS_FEASIBLE);
+  EXPECT_NEAR(model.objectiveValue(), 13.5, 1e-9);
+  ASSERT_EQ(NBsetMIPCallback(model.handle, nullptr, nullptr), 0);
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, 0), 0);
+
   ASSERT_EQ(NBsetModelIntParameter(model.handle, 5323, 1), 0);
   ASSERT_EQ(NBsetModelDouParameter(model.handle, 5322, 23.2), 0);
   expectSolution(model, NB_STATUS_OPTIMAL, 23.5, {3, 1, 3});
@@ -788,7 +798,7 @@ TEST(Integer, SchedulesWithDecisionsOfOtherKinds) {
   model.minimise(end + detour);
   ASSERT_EQ(model.load(), 0);
   ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, 1),
-            0);  // small ones are solved without symmetry-breaking rows
+            0);  // small ones are solved without the MIP solver
   int status = 0;
   ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
   EXPECT_EQ(status, NB_STATUS_OPTIMAL);

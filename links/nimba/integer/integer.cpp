@@ -111,6 +111,7 @@ class Search {
       if (const double value = valueOf(parts[0], known.primal); value < cutoff_) {
         best_ = std::move(known.primal);
         cutoff_ = cutoffFor(parts[0], value);
+        if (!isSmall_) showSolution(model_, watch_, best_);
       }
     return solveParts(std::move(parts));
   }

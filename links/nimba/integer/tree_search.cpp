@@ -86,6 +86,13 @@ class TreeWatcher {
   bool isCloseEnough_ = false;
 };
 
+// Whether a cutoff is near what the relaxation allows. One that is far away prunes nothing, but it keeps the
+// MIP solver busy with the limits that would follow from it.
+bool isHelpful(double cutoff, const NBmodel& model, const ModelData& data) {
+  const double relaxed = data.sense * (model.progress.bound - data.constant);
+  return cutoff < NB_INFINITY && (isInfinite(relaxed) || cutoff - relaxed <= 0.5 * std::abs(cutoff));
+}
+
 }  // namespace
 
 TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, RunWatch& watch,
@@ -97,7 +104,7 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, RunW
   fillMipSolver(data, solver);
   solver.setOptionValue("mip_abs_gap", realParameter(model, Parameter::MipAbsoluteGap));
   if (intParameter(model, Parameter::Heuristics) == 0) solver.setOptionValue("mip_heuristic_effort", 0.0);
-  if (cutoff < NB_INFINITY) solver.setOptionValue("objective_bound", cutoff);
+  if (isHelpful(cutoff, model, data)) solver.setOptionValue("objective_bound", cutoff);
   if (watch.secondsLeft() < NB_INFINITY)
     solver.setOptionValue("time_limit", std::max(watch.secondsLeft(), 0.01));
   solver.setCallback(std::ref(watcher));
