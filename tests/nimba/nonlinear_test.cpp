@@ -2,9 +2,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <fstream>
 #include <functional>
+#include <numeric>
 #include <random>
 
 #include "tests/nimba/test_model.h"
@@ -1007,6 +1010,76 @@ TEST(Nonlinear, IntegersWithManyPlansOfNearlyTheSameWorth) {
     EXPECT_EQ(status, NB_STATUS_OPTIMAL);
     EXPECT_NEAR(model.objectiveValue(), best[room], 1e-5);
   }
+}
+
+// Two of 130 assets, each with 20 to 80 %. All pairs are compared by formula.
+TEST(Nonlinear, FewOfManyAssetsAreTheBestOfAllPairs) {
+  constexpr int assets = 130, factors = 3;
+  constexpr double least = 0.2, most = 0.8, wantedGain = 9, allowedRisk = 2;
+  std::mt19937 dice(1);
+  std::normal_distribution<double> normal;
+  std::vector<std::array<double, factors>> loads(assets);
+  std::vector<double> own(assets), gain(assets);
+  for (int i = 0; i < assets; ++i) {
+    for (int k = 0; k < factors; ++k) loads[i][k] = (k == 0) + 0.4 * normal(dice);
+    own[i] = 0.8 + std::abs(normal(dice));
+    gain[i] = 6 + 2 * normal(dice);
+  }
+  const auto covariance = [&](int i, int j) {
+    return std::inner_product(loads[i].begin(), loads[i].end(), loads[j].begin(),
+                              i == j ? own[i] * own[i] : 0.0);
+  };
+  double leastRisk = INF, leastWithGain = INF, mostGain = -INF;
+  for (int i = 0; i < assets; ++i)
+    for (int j = 0; j < i; ++j) {
+      // With the share x of asset i the risk is curve x^2 + 2 slope x + foot.
+      const double foot = covariance(j, j), slope = covariance(i, j) - foot,
+                   curve = covariance(i, i) - slope - covariance(i, j), best = -slope / curve;
+      const auto riskAt = [&](double x) { return curve * x * x + 2 * slope * x + foot; };
+      leastRisk = std::min(leastRisk, riskAt(std::clamp(best, least, most)));
+      const double rise = gain[i] - gain[j], enough = (wantedGain - gain[j]) / rise;
+      const double low = rise > 0 ? std::max(least, enough) : least,
+                   high = rise > 0 ? most : std::min(most, enough);
+      if (low <= high) leastWithGain = std::min(leastWithGain, riskAt(std::clamp(best, low, high)));
+      const double reach = std::sqrt((allowedRisk - riskAt(best)) / curve);  // NaN where none is allowed
+      const double from = std::max(least, best - reach), to = std::min(most, best + reach);
+      if (reach >= 0 && from <= to) mostGain = std::max(mostGain, gain[j] + rise * (rise > 0 ? to : from));
+    }
+
+  const Env env;
+  const auto solve = [&](bool isRiskLimited, bool isGainWanted) {
+    Model model(env);
+    Expr all = 0.0, number = 0.0, gains = 0.0, risk = 0.0;
+    std::array<Expr, factors> sums{0.0, 0.0, 0.0};
+    for (int i = 0; i < assets; ++i) {
+      const Expr share = model.column(0, 1), chosen = model.column(0, 1, 'B');
+      model.row(share - most * chosen, 'L', 0);
+      model.row(share - least * chosen, 'G', 0);
+      all = all + share;
+      number = number + chosen;
+      gains = gains + gain[i] * share;
+      risk = risk + pow(own[i] * share, 2);
+      for (int k = 0; k < factors; ++k) sums[k] = sums[k] + loads[i][k] * share;
+    }
+    for (const Expr& sum : sums) risk = risk + pow(sum, 2);
+    model.row(all, 'E', 1);
+    model.row(number, 'L', 2);
+    if (isGainWanted) model.row(gains, 'G', wantedGain);
+    if (isRiskLimited) {
+      model.row(risk, 'L', allowedRisk);
+      model.maximise(gains);
+    } else {
+      model.minimise(risk);
+    }
+    EXPECT_EQ(model.load(), 0);
+    int status = 0;
+    EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    return model.objectiveValue();
+  };
+  EXPECT_NEAR(solve(false, false), leastRisk, 1e-5);
+  EXPECT_NEAR(solve(false, true), leastWithGain, 1e-5);
+  EXPECT_NEAR(solve(true, false), mostGain, 1e-5);
 }
 
 // What one column alone would cost has 50 digits, so that no tangent may be taken there.

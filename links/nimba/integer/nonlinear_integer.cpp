@@ -164,7 +164,8 @@ class NonlinearIntegerSearch {
     const auto squares = squareSums(data_.quadratic, data_.sense, std::vector<bool>(data_.columns));
     size_t places = 0;
     if (squares)
-      for (const std::vector<LinearTerm>& sum : squares->sums) places += sum.size();
+      for (const auto* sums : {&squares->sums, &squares->rest})
+        for (const std::vector<LinearTerm>& sum : *sums) places += sum.size();
     return !squares || places > many;
   }
 

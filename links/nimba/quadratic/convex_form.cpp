@@ -74,6 +74,38 @@ RowFunction squareTimes(double weight) {
   return square;
 }
 
+std::vector<int> columnsOf(const std::vector<std::vector<LinearTerm>>& sums) {
+  std::vector<int> columns;
+  for (const std::vector<LinearTerm>& sum : sums)
+    for (const LinearTerm& term : sum) columns.push_back(term.column);
+  sortUnique(columns);
+  return columns;
+}
+
+// Half the sum of their squares, of the columns above.
+RowFunction squaresOf(const std::vector<std::vector<LinearTerm>>& sums) {
+  const std::vector<int> columns = columnsOf(sums);
+  RowFunction squares;
+  squares.columns.resize(columns.size());
+  std::iota(squares.columns.begin(), squares.columns.end(), 0);
+  for (const std::vector<LinearTerm>& sum : sums) {
+    const int node = static_cast<int>(squares.nodes.size());
+    squares.nodes.push_back({.kind = ExpressionNode::Sum,
+                             .firstTerm = static_cast<int>(squares.terms.size()),
+                             .terms = static_cast<int>(sum.size())});
+    squares.nodes.push_back({.kind = ExpressionNode::Product,
+                             .firstArgument = static_cast<int>(squares.arguments.size()),
+                             .arguments = 2});
+    squares.arguments.insert(squares.arguments.end(), {{node, 1}, {node, 1}});
+    squares.summands.push_back({0.5, node, node + 2, 0, 0});
+    for (const LinearTerm& term : sum) {
+      const auto place = std::lower_bound(columns.begin(), columns.end(), term.column);
+      squares.terms.push_back({static_cast<int>(place - columns.begin()), term.coefficient});
+    }
+  }
+  return squares;
+}
+
 // A summand as a term of its own.
 Term termOf(const RowFunction& whole, const Summand& summand, double factor) {
   Term term{whole.row, {}, partOf(whole, {&summand, 1})};
@@ -140,6 +172,8 @@ class FormBuilder {
       for (const LinearTerm& square : squares->columns)
         add({row, {square.column}, squareTimes(square.coefficient), 0});
       for (const std::vector<LinearTerm>& sum : squares->sums) addSquareOf(sum, row);
+      if (!squares->rest.empty())
+        form_.terms.push_back({row, columnsOf(squares->rest), squaresOf(squares->rest), 0});
     }
     return true;
   }

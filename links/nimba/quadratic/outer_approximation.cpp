@@ -10,9 +10,12 @@
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/linear/clp_model.h"
+#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/convex_form.h"
 #include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/rows/integer_rows.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/runs/node_limit.h"
 #include "links/nimba/search_library.h"
 #include "links/nimba/tolerances.h"
@@ -26,6 +29,9 @@ using Term = ConvexForm::Term;
 constexpr double SIZE = 1000;
 constexpr double ROUNDING = 1e-9, SETTLED = 1e-8;  // relative to the size
 constexpr int MOST_PASSES = 60;
+// The relaxation is left where its bound rises by less than this, relative to the size, in so many passes.
+constexpr double LEAST_GAIN = 1e-4;
+constexpr int PASSES_TO_GAIN = 4;
 constexpr double STEEPEST = 1e10;  // slope of a tangent
 constexpr double LEAST_ON = 1e-9;  // a binary below this is off
 constexpr double WHOLE = 1e-6;     // distance from an integer that the linear solver leaves
@@ -75,7 +81,7 @@ class OuterApproximation {
   std::optional<TreeEnd> run() {
     TreeEnd result;
     // Where this finds no optimum, the search begins without a bound.
-    const End end = relax();
+    const End end = relaxRoot();
     double bound = end == End::Infeasible || end == End::Lost ? -NB_INFINITY : simplex_.objectiveValue();
     while (!result.finished) {
       model_.progress.bound = asStated(bound);
@@ -84,13 +90,14 @@ class OuterApproximation {
           searchLibrary().searchTree(model_, withTangents(), limit(), watch_,
                                      [&](const std::vector<double>& values) { found.push_back(values); });
       result.nodes += tree.nodes;
-      if (watch_.reason() == NB_OK && !tree.finished) return {};
+      const bool isOver = watch_.shallStop() || watch_.secondsLeft() <= 0.01;
+      if (!tree.finished && !isOver) return {};
       // Its tangents make the objective exact for integers that were evaluated before.
       const bool isNew = !tree.best.empty() && improve(tree.best);
       for (const std::vector<double>& values : found) improve(values);
-      if (isNew) addMissingTangents(tree.best);
+      if (isNew) addMissingTangents(tree.best, tree.best);
       bound = std::max(bound, std::min(tree.bound, best_));
-      if (watch_.reason() != NB_OK) break;
+      if (isOver) break;
       result.finished = !isNew || bound >= limit();
       if (!isNew && !tree.best.empty() && (!settled_ || isDoubtful(tree.best))) return {};
       if (!isNew && !tree.closeEnough) bound = std::max(bound, limit());
@@ -246,15 +253,41 @@ class OuterApproximation {
     return simplex_.status() == 0 ? End::Settled : End::Lost;
   }
 
-  // Solves the relaxation between the present bounds, and adds the tangents that it violates.
-  End relax() {
+  std::vector<double> optimum() const {
+    return {simplex_.getColSolution(), simplex_.getColSolution() + form_.data.columns};
+  }
+
+  // In-out separation (Ben-Ameur and Neto): linear optima jump from one end to the other where many columns
+  // have products, so tangents touch the functions between them and a point that follows slowly.
+  End relaxRoot() {
+    std::vector<double> inner = relaxed_;
+    double before = -NB_INFINITY;
+    End end = End::Unsettled;
+    for (int pass = 0; pass < MOST_PASSES && end == End::Unsettled; ++pass) {
+      if (const End solved = solveContinuous(); solved != End::Settled) return solved;
+      if (watch_.shallStop()) break;
+      if (pass % PASSES_TO_GAIN == 0) {
+        if (simplex_.objectiveValue() < before + LEAST_GAIN * SIZE) break;
+        before = simplex_.objectiveValue();
+      }
+      const std::vector<double> values = optimum();
+      for (int j = 0; j < firstEpigraph_; ++j) inner[j] = (inner[j] + values[j]) / 2;
+      if (!addMissingTangents(values, inner) && !addMissingTangents(values, values)) end = End::Settled;
+    }
+    if (enabled(FastPath::CutPurging)) purgeCuts(0);
+    return end;
+  }
+
+  // Solves the relaxation between the present bounds, and adds the tangents that it violates, until its
+  // optimum has the value that is known to be right.
+  End relax(double known) {
     const size_t before = tangents_.size();
     End end = End::Unsettled;
     for (int pass = 0; pass < MOST_PASSES && end == End::Unsettled; ++pass) {
       if (const End solved = solveContinuous(); solved != End::Settled) return solved;
       if (watch_.shallStop()) break;
-      const double* values = simplex_.getColSolution();
-      if (!addMissingTangents({values, values + form_.data.columns})) end = End::Settled;
+      if (simplex_.objectiveValue() >= known - SETTLED * SIZE || !addMissingTangents(optimum(), optimum()))
+        end = End::Settled;
     }
     if (enabled(FastPath::CutPurging)) purgeCuts(before);
     return end;
@@ -270,14 +303,14 @@ class OuterApproximation {
     return true;
   }
 
-  // Adds the tangents that the values violate. False when there are none.
-  bool addMissingTangents(const std::vector<double>& values) {
+  // Adds the tangents at a point that the values violate. False when there are none.
+  bool addMissingTangents(const std::vector<double>& values, const std::vector<double>& at) {
     const size_t before = tangents_.size();
     for (size_t k = 0; k < form_.terms.size(); ++k) {
       const Term& term = form_.terms[k];
-      const double on = onOf(term, values);
+      const double on = onOf(term, at);
       if (on < LEAST_ON) continue;
-      std::vector<double> point = columnsOf(k, values);
+      std::vector<double> point = columnsOf(k, at);
       for (size_t i = 0; i < point.size(); ++i)
         point[i] =
             std::clamp(point[i] / on, form_.data.lower[term.columns[i]], form_.data.upper[term.columns[i]]);
@@ -336,6 +369,27 @@ class OuterApproximation {
     return problem;
   }
 
+  // Solves the continuous problem for these integers by the solver for such problems: tangents at its optimum
+  // make the linear one nearly exact. Gives the optimum's value, infinite where there is none.
+  double addTangentsAtOptimum(const std::vector<double>& decisions) {
+    ModelData fixed = fixIntegers(given_, decisions);
+    if (!tightenBounds(fixed, linearRows(model_, given_))) return NB_INFINITY;
+    const auto isOff = [&](int column) { return fixed.lower[column] == 0 && fixed.upper[column] == 0; };
+    std::erase_if(fixed.quadratic,
+                  [&](const QuadraticTerm& term) { return isOff(term.column1) || isOff(term.column2); });
+    const Progress before = model_.progress;
+    Solution exact;
+    const int code = solveLocally(model_, fixed, 1, watch_, exact, Effort::Quick);
+    model_.progress = before;
+    if (code != NB_OK || (exact.status != NB_STATUS_OPTIMAL && exact.status != NB_STATUS_LOCAL_OPTIMAL))
+      return NB_INFINITY;
+    incumbent_.offer(exact.primal);
+    std::vector<double> point = form_.complete(exact.primal);
+    point.resize(form_.data.columns, -NB_INFINITY);
+    addMissingTangents(point, point);
+    return minimised(exact.objective);
+  }
+
   // Solves the continuous problem for these integers, and takes its solution and tangents. False when that
   // has been done before.
   bool improve(const std::vector<double>& values) {
@@ -344,15 +398,16 @@ class OuterApproximation {
     for (int j = 0; j < firstEpigraph_; ++j)
       if (data.columnType[j] != 'C') decisions[j] = std::round(values[j]);
     if (!tried_.insert(decisions).second) return false;
+    const double known = addTangentsAtOptimum(decisions);
     for (int j = 0; j < firstEpigraph_; ++j)
       if (data.columnType[j] != 'C') simplex_.setColumnBounds(j, decisions[j], decisions[j]);
-    const End end = relax();
+    const End end = relax(known);
     settled_ &= end == End::Settled || end == End::Infeasible;
     if (end == End::Settled || end == End::Unsettled) {
       // The linear solver may violate bounds a little, where some functions have no value.
-      std::vector<double> best(simplex_.getColSolution(), simplex_.getColSolution() + data.columns);
+      std::vector<double> best = optimum();
       for (int j = 0; j < firstEpigraph_; ++j) best[j] = std::clamp(best[j], data.lower[j], data.upper[j]);
-      settled_ &= isExact(best);
+      settled_ &= known < NB_INFINITY || isExact(best);
       incumbent_.offer(best);
       if (!incumbent_.isEmpty()) best_ = minimised(incumbent_.objective());
     }

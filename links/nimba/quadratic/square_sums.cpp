@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "links/nimba/lapack.h"
 #include "links/nimba/rows/groups.h"
@@ -9,8 +10,11 @@
 namespace karst::nimba {
 namespace {
 
-constexpr size_t MOST_JOINED = 400;  // columns that are connected by products
-constexpr double FLAT = 1e-11;       // relative to the largest curvature
+constexpr size_t MOST_JOINED = 1200;  // columns that are connected by products
+constexpr size_t MANY_JOINED = 100;   // from here on few sums shall have most of the curvature
+constexpr double LITTLE = 1e-3;       // share of the curvature with which a long sum belongs to the rest
+constexpr size_t FEW_TERMS = 10;      // of a sum that isn't long
+constexpr double FLAT = 1e-11;        // relative to the largest curvature
 
 // Terms whose columns are connected by products.
 struct Part {
@@ -72,6 +76,39 @@ bool factorise(Part& part, double flat) {
   return true;
 }
 
+// Cholesky factorisation that takes the largest pivot next: where some factors make the columns hang
+// together, as in portfolios, that many sums have nearly all of the curvature. False where it isn't positive
+// semidefinite.
+bool splitByPivots(Part& part, double flat, SquareSums& squares) {
+  const size_t n = part.columns.size();
+  double trace = 0;
+  for (size_t i = 0; i < n; ++i) trace += part.at(i, i);
+  std::vector<size_t> left(n);
+  std::iota(left.begin(), left.end(), 0);
+  std::vector<double> column(n);
+  while (!left.empty()) {
+    const auto next = std::ranges::max_element(left, {}, [&](size_t i) { return part.at(i, i); });
+    const size_t pivot = *next;
+    const double root = std::sqrt(std::max(part.at(pivot, pivot), 0.0));
+    if (root * root <= flat) break;
+    std::vector<LinearTerm> sum;
+    double curvature = 0;
+    for (const size_t i : left) {
+      column[i] = part.at(pivot, i) / root;
+      curvature += column[i] * column[i];
+      if (column[i] != 0) sum.push_back({part.columns[i], column[i]});
+    }
+    left.erase(next);
+    for (const size_t i : left)
+      for (const size_t j : left) part.at(i, j) -= column[i] * column[j];
+    const bool isOwn = sum.size() <= FEW_TERMS || curvature > LITTLE * trace;
+    (isOwn ? squares.sums : squares.rest).push_back(std::move(sum));
+  }
+  return std::ranges::all_of(left, [&](size_t i) {
+    return std::ranges::all_of(left, [&](size_t j) { return std::abs(part.at(i, j)) <= 10 * flat; });
+  });
+}
+
 // The inverse of a positive definite matrix; empty where it isn't one.
 std::vector<double> inverseOf(const Part& part, double flat) {
   const int size = static_cast<int>(part.columns.size());
@@ -100,13 +137,14 @@ std::vector<double> takeDiagonal(Part& part, const std::vector<int>& places) {
   for (double inside = 0.3 * mean; inside > 1e-5 * mean; inside /= 2)
     for (int round = 0; round < 3; ++round)
       for (const int j : places) {
-        const double corner = inverse[j * n + j];
+        const size_t place = j;
+        const double corner = inverse[place * n + place];
         const double step = std::max(1 / corner - inside, -taken[j]);
         if (!(std::abs(step) > 1e-9 * mean)) continue;
         const double scale = step / (1 - step * corner);
-        std::copy_n(inverse.begin() + j * n, n, column.begin());
+        for (size_t i = 0; i < n; ++i) column[i] = inverse[std::min(i, place) * n + std::max(i, place)];
         for (size_t i = 0; i < n; ++i)
-          for (size_t k = 0; k < n; ++k) inverse[i * n + k] += scale * column[i] * column[k];
+          for (size_t k = i; k < n; ++k) inverse[i * n + k] += scale * column[i] * column[k];
         taken[j] += step;
       }
   for (size_t i = 0; i < n; ++i) part.at(i, i) -= taken[i];
@@ -139,6 +177,10 @@ std::optional<SquareSums> squareSums(std::span<const QuadraticTerm> terms, doubl
     const std::vector<double> taken = takeDiagonal(part, places);
     for (size_t i = 0; i < n; ++i)
       if (taken[i] > flat) squares.columns.push_back({part.columns[i], taken[i] / 2});
+    if (n > MANY_JOINED) {
+      if (!splitByPivots(part, flat, squares)) return {};
+      continue;
+    }
     if (!factorise(part, flat)) return {};
     for (size_t k = 0; k < n; ++k) {
       if (part.at(k, k) == 0) continue;

@@ -11,6 +11,7 @@ namespace karst::nimba {
 struct SquareSums {
   std::vector<LinearTerm> columns;            // the coefficient is that of the square
   std::vector<std::vector<LinearTerm>> sums;  // half of each one's square counts
+  std::vector<std::vector<LinearTerm>> rest;  // likewise: many long sums that matter little
 };
 
 // The terms are those of one row, times `sign`. For columns that binaries turn off, as much of the matrix's
