@@ -4,7 +4,6 @@
 
 #include <memory>
 
-#include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/karst_solver.h"

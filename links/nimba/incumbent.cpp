@@ -5,8 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "links/nimba/linear/linear.h"
-#include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/rows/integer_rows.h"
@@ -15,17 +13,6 @@
 
 namespace karst::nimba {
 namespace {
-
-bool isSame(double a, double b) {
-  return isNear(b, a, REACHED);
-}
-
-bool hasPoint(const Solution& solution) {
-  const int status = solution.status;
-  return !solution.primal.empty() && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_BASIC_OPTIMAL ||
-                                      status == NB_STATUS_NEAR_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL ||
-                                      status == NB_STATUS_FEASIBLE);
-}
 
 double displayed(const ModelData& data, int column, double value) {
   const double tolerance = ALLOWED * scaleOf(value);
@@ -49,6 +36,13 @@ std::vector<double> asDisplayed(const ModelData& data, std::vector<double> value
 }
 
 }  // namespace
+
+bool hasPoint(const Solution& solution) {
+  const int status = solution.status;
+  return !solution.primal.empty() && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_BASIC_OPTIMAL ||
+                                      status == NB_STATUS_NEAR_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL ||
+                                      status == NB_STATUS_FEASIBLE);
+}
 
 bool isBetter(const ModelData& data, const Solution& one, const Solution& other, double gap) {
   const bool isUnbounded = one.status == NB_STATUS_UNBOUNDED && !one.primal.empty();
@@ -152,7 +146,7 @@ bool Incumbent::offer(std::vector<double> values) {
     const double rounding = use_ == Use::GlobalSearch ? NB_INFINITY : 1e-14;
     Solution shown;
     if (evaluate(asDisplayed(model_.data, values), shown) &&
-        (!holds || !isSame(point.objective, shown.objective))) {
+        (!holds || !isNear(shown.objective, point.objective, REACHED))) {
       const bool isWorse = model_.data.sense * (shown.objective - point.objective) > 0;
       if (!holds || !isWorse || point.relativeInfeasibility > rounding) point = std::move(shown);
     } else if (!holds) {
@@ -211,56 +205,6 @@ void noteRefusal() {
   std::fprintf(stderr, "A solution was refused: it violates a row or isn't worth what its search said.\n");
   std::abort();
 #endif
-}
-
-int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
-  const RunWatch clock(model, 0);
-  int result = search(false);
-  Solution& solution = model.solution;
-  moveToTangentPoint(model, solution);
-  if (!hasPoint(solution)) return result;
-  Incumbent incumbent(model);
-  // Offers the solution's point. True if its objective is the one that the solver reported.
-  const auto holds = [&] {
-    const double said = solution.objective;
-    if (!hasPoint(solution) || !incumbent.offer(solution.primal) || !isProved(model, solution)) return false;
-    if (isSame(incumbent.objective(), said)) return true;
-    // A solution that is better than a proved optimum shows that the proof was wrong.
-    if (solution.status == NB_STATUS_OPTIMAL || model.data.sense * (incumbent.objective() - said) > 0)
-      return false;
-    incumbent.copyTo(solution);
-    return true;
-  };
-  if (holds()) return result;
-  if (incumbent.isEmpty() && !isNonlinear(model)) {
-    solveForFreeColumns(model, fixIntegers(model.data, solution.primal), solution.primal);
-    incumbent.offer(solution.primal);
-  }
-  if (result == NB_OK) {
-    noteRefusal();
-    constexpr double off = 1;
-    const ParameterValues parameters = model.parameters;
-    model.parameters[static_cast<int>(Parameter::Linearization)] = off;
-    model.parameters[static_cast<int>(Parameter::GlobalLook)] = 0;
-    for (const Parameter limit : {Parameter::TimeLimit, Parameter::MipTimeLimit, Parameter::GlobalTimeLimit})
-      if (const int seconds = intParameter(model, limit); seconds > 0)
-        model.parameters[static_cast<int>(limit)] = std::max(1.0, seconds - clock.secondsUsed());
-    solution = {};
-    result = search(true);
-    model.parameters = parameters;
-    if (holds()) return result;
-  }
-  if (!incumbent.isEmpty()) {
-    // A feasible solution stays, without any claim that it is optimal.
-    incumbent.copyTo(solution);
-    solution.status = NB_STATUS_FEASIBLE;
-    solution.bound = -model.data.sense * NB_INFINITY;
-    solution.dual.clear();
-    solution.reducedCost.clear();
-  } else if (hasPoint(solution)) {
-    solution = {};
-  }
-  return result;
 }
 
 }  // namespace karst::nimba

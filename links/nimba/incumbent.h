@@ -8,6 +8,9 @@
 
 namespace karst::nimba {
 
+// Whether a solver says that there is a feasible point, and gives it.
+bool hasPoint(const Solution& solution);
+
 // Whether the first solution is better by more than `gap`, relative to it, or the only one with a feasible
 // point.
 bool isBetter(const ModelData& data, const Solution& one, const Solution& other, double gap = 0);
@@ -61,11 +64,6 @@ class Incumbent {
 // Puts a better solution into the progress, keeps it in case the search crashes, and shows it to the host,
 // who may stop the run. Values behind the model's own columns and rows go.
 void showIncumbent(NBmodel& model, RunWatch& watch, Solution found);
-
-// Runs `search`, which fills in the model's solution, and checks that against the original model. If it
-// violates a row, or its objective is worse than reported, the model is solved once more without
-// reformulations (`isPlain`), in the time that is left. An infeasible solution is never returned.
-int solveAndVerify(NBmodel& model, const std::function<int(bool isPlain)>& search);
 
 // By how much a solution may violate a row, relative to the largest term in it.
 double feasibilityTolerance(const NBmodel& model);

@@ -278,6 +278,12 @@ int modelClass(const NBmodel& model);
 // Whether the problem has integer columns, sets or semicontinuous columns.
 bool isDiscrete(const ModelData& data);
 
+// Whether the problem has second-order cones: as such, or as quadratic rows that describe some.
+bool hasCones(const NBmodel& model);
+
+// Whether it has those, or semidefinite matrices.
+bool isConic(const NBmodel& model);
+
 // Whether a local optimum of the continuous problem is the global one, as far as that can be proved.
 bool isConvex(const NBmodel& model);
 

@@ -1,7 +1,8 @@
 #include <algorithm>
 
-#include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/conic/conic_form.h"
 #include "links/nimba/relations/curvature.h"
+#include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {
@@ -35,6 +36,15 @@ int modelClass(const NBmodel& model) {
 bool isDiscrete(const ModelData& data) {
   return !data.sets.empty() || !data.semiContinuous.empty() || !data.allDifferent.empty() ||
          std::any_of(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; });
+}
+
+bool hasCones(const NBmodel& model) {
+  const ModelData& data = model.data;
+  return !data.cones.empty() || (!model.nonlinear && !data.quadratic.empty() && describesCones(data));
+}
+
+bool isConic(const NBmodel& model) {
+  return !model.data.matrices.empty() || hasCones(model);
 }
 
 bool isConvex(const NBmodel& model) {

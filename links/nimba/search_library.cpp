@@ -1,5 +1,9 @@
 #include "links/nimba/search_library.h"
 
+#include "links/nimba/branch_price/price_search.h"
+#include "links/nimba/conic/cone_program.h"
+#include "links/nimba/integer/tree_search.h"
+#include "links/nimba/nonlinear/interior_point.h"
 #include "links/plain_numbers.h"
 
 namespace {

@@ -18,6 +18,7 @@
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/incumbent.h"
 #include "links/nimba/integer/components.h"
+#include "links/nimba/integer/conic_search.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/integer_enumeration.h"
 #include "links/nimba/integer/k_best.h"
@@ -26,6 +27,7 @@
 #include "links/nimba/integer/time_slices.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/relations/bound_propagation.h"
@@ -33,6 +35,8 @@
 #include "links/nimba/rows/comparisons.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/runs/algebra_scope.h"
+#include "links/nimba/runs/search_process.h"
+#include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 namespace {
@@ -112,6 +116,59 @@ int guarded(NBmodel* model, int* status, Solver solver) {
   return result;
 }
 
+// Runs `search`, which fills in the model's solution, and checks that against the original model. If it
+// violates a row, or its objective is worse than reported, the model is solved once more without
+// reformulations (`isPlain`), in the time that is left. An infeasible solution is never returned.
+int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
+  const RunWatch clock(model, 0);
+  int result = search(false);
+  Solution& solution = model.solution;
+  moveToTangentPoint(model, solution);
+  if (!hasPoint(solution)) return result;
+  Incumbent incumbent(model);
+  // Offers the solution's point. True if its objective is the one that the solver reported.
+  const auto holds = [&] {
+    const double said = solution.objective;
+    if (!hasPoint(solution) || !incumbent.offer(solution.primal) || !isProved(model, solution)) return false;
+    if (isNear(said, incumbent.objective(), REACHED)) return true;
+    // A solution that is better than a proved optimum shows that the proof was wrong.
+    if (solution.status == NB_STATUS_OPTIMAL || model.data.sense * (incumbent.objective() - said) > 0)
+      return false;
+    incumbent.copyTo(solution);
+    return true;
+  };
+  if (holds()) return result;
+  if (incumbent.isEmpty() && !isNonlinear(model)) {
+    solveForFreeColumns(model, fixIntegers(model.data, solution.primal), solution.primal);
+    incumbent.offer(solution.primal);
+  }
+  if (result == NB_OK) {
+    noteRefusal();
+    constexpr double off = 1;
+    const ParameterValues parameters = model.parameters;
+    model.parameters[static_cast<int>(Parameter::Linearization)] = off;
+    model.parameters[static_cast<int>(Parameter::GlobalLook)] = 0;
+    for (const Parameter limit : {Parameter::TimeLimit, Parameter::MipTimeLimit, Parameter::GlobalTimeLimit})
+      if (const int seconds = intParameter(model, limit); seconds > 0)
+        model.parameters[static_cast<int>(limit)] = std::max(1.0, seconds - clock.secondsUsed());
+    solution = {};
+    result = search(true);
+    model.parameters = parameters;
+    if (holds()) return result;
+  }
+  if (!incumbent.isEmpty()) {
+    // A feasible solution stays, without any claim that it is optimal.
+    incumbent.copyTo(solution);
+    solution.status = NB_STATUS_FEASIBLE;
+    solution.bound = -model.data.sense * NB_INFINITY;
+    solution.dual.clear();
+    solution.reducedCost.clear();
+  } else if (hasPoint(solution)) {
+    solution = {};
+  }
+  return result;
+}
+
 // Every solve passes here.
 int solveInNaturalUnits(NBmodel& given, const std::function<int(NBmodel& model, bool isPlain)>& search) {
   const auto solve = [&](NBmodel& model) {
@@ -131,6 +188,35 @@ int searchAnew(NBmodel* model, int* status, Solver solver) {
     model->order = nullptr;
     return solver();
   });
+}
+
+// Solves a linear problem with integer columns into `solution`. Gives 0 or the code of what stopped it; the
+// incumbent is kept then.
+//
+// Where `blockOfRow` gives the block of every row, column generation comes first, and the search in one piece
+// goes on where that takes long or doesn't help. The same is tried for a moment for generalised assignment
+// problems, with each capacity row as a block.
+int solveMip(NBmodel& model, RunWatch& watch, Solution& solution, const std::vector<int>& blockOfRow = {}) {
+  constexpr double briefly = 3, longer = 30;  // seconds
+  const std::vector<int> capacityRows = assignmentBlocks(model);
+  const std::vector<int>& blocks = capacityRows.empty() ? blockOfRow : capacityRows;
+  if (blocks.empty() || !enabled(FastPath::BranchAndPrice)) return solveInteger(model, watch, solution);
+
+  RunWatch brief(model, watch, blockOfRow.empty() ? briefly : longer);
+  solution = {{.solved = true, .integer = true}};
+  const int code = runSearchProcess(model, brief, SharedState::None, solution,
+                                    [&] { return searchByPrices(model, blocks, brief, solution); });
+  const bool isOver = code == NB_ERR_TIME_LIMIT && watch.isOver();
+  if (isOver || (code != NB_ERR_TIME_LIMIT && code != NB_ERR_SOLVER)) {
+    watch.stop(code);
+    return code;
+  }
+  if (solution.primal.empty()) return solveInteger(model, watch, solution);
+  // Warm start from the incumbent.
+  std::vector<double> start = std::exchange(model.data.start, solution.primal);
+  const int result = solveInteger(model, watch, solution);
+  model.data.start = std::move(start);
+  return result;
 }
 
 bool isLinearized(const NBmodel& model) {

@@ -9,6 +9,7 @@
 #include <random>
 #include <sstream>
 
+#include "links/nimba/branch_price/price_search.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/search_library.h"
 #include "tests/nimba/test_model.h"

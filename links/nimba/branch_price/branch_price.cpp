@@ -1,27 +1,20 @@
 #include "links/nimba/branch_price/branch_price.h"
 
 #include <algorithm>
-#include <cmath>
-#include <utility>
 
-#include "fast_paths/fast_paths.h"
+#include "links/nimba/branch_price/price_search.h"
 #include "links/nimba/forms/discrete_form.h"
-#include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/k_best.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/integer_rows.h"
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/runs/node_limit.h"
-#include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
 #include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
-namespace {
-
-// NB_ERR_SOLVER where another solver has to go on.
-int search(NBmodel& model, const std::vector<int>& blockOfRow, RunWatch& watch, Solution& solution) {
+int searchByPrices(NBmodel& model, const std::vector<int>& blockOfRow, RunWatch& watch, Solution& solution) {
   ModelData data;
   if (writeOutDecisions(model, data) != NB_OK) return NB_ERR_SOLVER;
   Solution relaxed;
@@ -55,8 +48,6 @@ int search(NBmodel& model, const std::vector<int>& blockOfRow, RunWatch& watch, 
   return result.finished ? int{NB_OK} : watch.reason();
 }
 
-// Recognises the generalised assignment problem (each binary column in one capacity row and in assignment
-// rows) and makes each capacity row a block; empty for other models.
 std::vector<int> assignmentBlocks(const NBmodel& model) {
   const ModelData& data = model.data;
   if (isSmall(model) || intParameter(model, Parameter::MipLogLevel) > 0) return {};
@@ -83,31 +74,6 @@ std::vector<int> assignmentBlocks(const NBmodel& model) {
     if (!isBinary(data, j) || capacities != 1 || assignments == 0) return {};
   }
   return blockOfRow;
-}
-
-}  // namespace
-
-int solveMip(NBmodel& model, RunWatch& watch, Solution& solution, const std::vector<int>& blockOfRow) {
-  constexpr double briefly = 3, longer = 30;  // seconds
-  const std::vector<int> capacityRows = assignmentBlocks(model);
-  const std::vector<int>& blocks = capacityRows.empty() ? blockOfRow : capacityRows;
-  if (blocks.empty() || !enabled(FastPath::BranchAndPrice)) return solveInteger(model, watch, solution);
-
-  RunWatch brief(model, watch, blockOfRow.empty() ? briefly : longer);
-  solution = {{.solved = true, .integer = true}};
-  const int code = runSearchProcess(model, brief, SharedState::None, solution,
-                                    [&] { return search(model, blocks, brief, solution); });
-  const bool isOver = code == NB_ERR_TIME_LIMIT && watch.isOver();
-  if (isOver || (code != NB_ERR_TIME_LIMIT && code != NB_ERR_SOLVER)) {
-    watch.stop(code);
-    return code;
-  }
-  if (solution.primal.empty()) return solveInteger(model, watch, solution);
-  // Warm start from the incumbent.
-  std::vector<double> start = std::exchange(model.data.start, solution.primal);
-  const int result = solveInteger(model, watch, solution);
-  model.data.start = std::move(start);
-  return result;
 }
 
 }  // namespace karst::nimba

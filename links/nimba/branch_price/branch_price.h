@@ -4,13 +4,13 @@
 
 namespace karst::nimba {
 
-// Solves a linear problem with integer columns into `solution`. Gives 0 or the code of what stopped it; the
-// incumbent is kept then.
-//
-// `blockOfRow` gives the block of every row, 0 for those that link the blocks. Then column generation
-// (Dantzig-Wolfe decomposition) within branch and bound comes first, and the search in one piece goes on
-// where that takes long or doesn't help. The same is tried for a moment for generalised assignment problems,
-// with each capacity row as a block.
-int solveMip(NBmodel& model, RunWatch& watch, Solution& solution, const std::vector<int>& blockOfRow = {});
+// Solves a linear problem with integer columns into `solution` by column generation (Dantzig-Wolfe
+// decomposition) within branch and bound. `blockOfRow` gives the block of every row, 0 for those that link
+// the blocks. Gives 0 or the code of what stopped it; NB_ERR_SOLVER where another solver has to go on.
+int searchByPrices(NBmodel& model, const std::vector<int>& blockOfRow, RunWatch& watch, Solution& solution);
+
+// Recognises the generalised assignment problem (each binary column in one capacity row and in assignment
+// rows) and makes each capacity row a block; empty for other models.
+std::vector<int> assignmentBlocks(const NBmodel& model);
 
 }  // namespace karst::nimba

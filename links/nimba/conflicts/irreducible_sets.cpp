@@ -8,7 +8,6 @@
 
 #include "links/nimba/conflicts/conflict_search.h"
 #include "links/nimba/conflicts/linear_rows.h"
-#include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/data_output.h"
 #include "links/nimba/files/dual_model.h"
 #include "links/nimba/forms/discrete_form.h"

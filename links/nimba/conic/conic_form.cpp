@@ -4,7 +4,6 @@
 #include <cmath>
 #include <set>
 
-#include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/lapack.h"
 #include "links/nimba/rows/matrix.h"
 #include "links/nimba/search_library.h"
@@ -409,14 +408,7 @@ void ConicForm::readDuals(const ConePoint& point, Solution& solution) const {
     if (point.slacks[first] > 1e-9) add(row, share * point.duals[first] / point.slacks[first]);
 }
 
-bool isConic(const NBmodel& model) {
-  return !model.data.matrices.empty() || hasCones(model);
-}
-
-bool hasCones(const NBmodel& model) {
-  const ModelData& data = model.data;
-  if (!data.cones.empty()) return true;
-  if (model.nonlinear || data.quadratic.empty()) return false;
+bool describesCones(const ModelData& data) {
   std::vector<std::vector<LinearTerm>> linear;
   return !forEachRow(data, [&](QuadraticTerms terms) {
     const int row = terms[0].row;

@@ -62,4 +62,7 @@ class ConicForm {
   std::vector<SquaredLimit> squared_;
 };
 
+// Whether there are quadratic rows that describe second-order cones.
+bool describesCones(const ModelData& data);
+
 }  // namespace karst::nimba

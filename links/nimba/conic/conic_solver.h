@@ -4,19 +4,14 @@
 
 namespace karst::nimba {
 
-// Solve a problem for which isConic holds into `solution`, without integer columns and sets, and with them.
-// Give 0 or the code of what stopped them, or NB_ERR_CONE_ROWS where other rows, or the objective, don't fit
-// to cones.
+constexpr double ALLOWED_MISS = 1e-6;  // violation that a feasible point may have here
+
+// Solves a problem for which isConic holds into `solution`; integer columns and sets are ignored. Gives 0 or
+// the code of what stopped it, or NB_ERR_CONE_ROWS where other rows, or the objective, don't fit to cones.
 int solveConic(NBmodel& model, RunWatch& watch, Solution& solution);
-int searchConic(NBmodel& model, RunWatch& watch, Solution& solution);
 
-// Solves a convex quadratic problem without integer columns: `data` is the model's own, with other bounds.
-int solveConvexQuadratic(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution);
-
-// Whether the problem has second-order cones: as such, or as quadratic rows that describe some.
-bool hasCones(const NBmodel& model);
-
-// Whether it has those, or semidefinite matrices.
-bool isConic(const NBmodel& model);
+// The same for `data`, which is the model's own with other bounds, and for convex quadratic problems. The
+// caller sees to it that the run can be stopped.
+int solveConicRelaxation(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution);
 
 }  // namespace karst::nimba

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <queue>
 
+#include "links/nimba/parameters.h"
 #include "links/nimba/tolerances.h"
 
 namespace karst::nimba {

@@ -7,7 +7,6 @@
 #include <span>
 #include <utility>
 
-#include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/forms/natural_units.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/rows/evaluation.h"

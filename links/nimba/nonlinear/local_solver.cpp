@@ -7,6 +7,7 @@
 #include "links/nimba/incumbent.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/coordinate_sampling.h"
+#include "links/nimba/nonlinear/interior_point.h"
 #include "links/nimba/nonlinear/least_squares.h"
 #include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
@@ -259,7 +260,7 @@ class LocalSearch {
   bool solveQuadratic() {
     constexpr double mostViolated = 1e-7;
     Solution found;
-    if (solveConvexQuadratic(model_, problem_, watch_, found) != NB_OK ||
+    if (solveConicRelaxation(model_, problem_, watch_, found) != NB_OK ||
         found.relativeInfeasibility > mostViolated ||
         (found.status != NB_STATUS_OPTIMAL && found.status != NB_STATUS_INFEASIBLE &&
          found.status != NB_STATUS_UNBOUNDED))

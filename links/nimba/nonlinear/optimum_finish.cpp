@@ -7,6 +7,7 @@
 
 #include "links/nimba/lapack.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/nonlinear/interior_point.h"
 #include "links/nimba/point_evaluation.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/search_library.h"

@@ -9,6 +9,7 @@
 #include "fast_paths/fast_paths.h"
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/incumbent.h"
+#include "links/nimba/integer/tree_search.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"

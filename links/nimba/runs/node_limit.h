@@ -3,31 +3,20 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/parameters.h"
 #include "links/nimba/runs/run_watch.h"
 #include "links/nimba/tolerances.h"
 
 namespace karst::nimba {
 
 // The user's cutoff, in terms of minimising and without the constant; infinite when there is none.
-inline double userCutoff(const NBmodel& model) {
-  if (intParameter(model, Parameter::UseMipHurdle) == 0) return NB_INFINITY;
-  return model.data.sense * (realParameter(model, Parameter::MipHurdle) - model.data.constant);
-}
+double userCutoff(const NBmodel& model);
 
 // Decides which nodes a branch and bound prunes: those whose bound leaves no room for a solution that is
 // better than the incumbent by more than the gap. All values are minimised and lack the objective's constant.
 class NodeLimit {
  public:
   // The objective is a multiple of `step`, if that isn't 0. `rounding` is the least gap, relative to it.
-  NodeLimit(const NBmodel& model, const RunWatch& watch, double rounding, double step = 0)
-      : watch_(watch),
-        constant_(model.data.sense * model.data.constant),
-        absolute_(realParameter(model, Parameter::MipAbsoluteGap)),
-        relative_(realParameter(model, Parameter::MipRelativeGap)),
-        late_(realParameter(model, Parameter::MipRelativeAfter)),
-        rounding_(rounding),
-        step_(step) {}
+  NodeLimit(const NBmodel& model, const RunWatch& watch, double rounding, double step = 0);
 
   // After some time the incumbent only has to be within the relative gap. Call this now and then.
   void update() { isLate_ = watch_.workUsed() > late_; }

@@ -7,7 +7,6 @@
 #include <numeric>
 
 #include "fast_paths/fast_paths.h"
-#include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/tolerances.h"
 
