@@ -22,6 +22,28 @@ constexpr double FAR_LIMIT = 1e10;  // relative to it, other rows' numbers are l
 // step on a larger problem may take longer than a user wants to wait, and only a process can be stopped then.
 constexpr int MOST_LINES = 2000, MOST_LINES_WITH_MATRICES = 1000;
 
+ConeProgram withoutObjective(ConeProgram program) {
+  std::fill(program.cost.begin(), program.cost.end(), 0.0);
+  program.quadratic.clear();
+  return program;
+}
+
+// Gives the solution all but its status.
+void takePoint(NBmodel& model, const ModelData& given, const std::optional<MirroredColumns>& mirrored,
+               const ConicForm& form, ConePoint point, Solution& solution) {
+  const ModelData& data = mirrored ? mirrored->data : given;
+  for (int j = 0; j < data.columns; ++j)
+    for (const double bound : {data.lower[j], data.upper[j]})
+      if (isNear(point.values[j], bound, AT_BOUND)) point.values[j] = bound;
+  solution.primal = point.values;
+  if (mirrored) mirrored->completeValues(solution.primal);
+  describePoint(model, given, solution);
+  form.readDuals(point, solution);
+  if (mirrored) mirrored->completeDuals(given, solution);
+  solution.infeasibility = std::max(solution.infeasibility, form.missingBy(point));
+  solution.bound = data.sense * point.bound + data.constant;
+}
+
 // Solves the relaxation of `given`. Limits beyond `farthest` are left out at first, and only come back if the
 // solution without them may violate them.
 int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Solution& solution,
@@ -54,10 +76,7 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
     // An unbounded ray doesn't prove that there is a feasible point, so one is searched for without
     // objective. And where rows contradict each other, a quadratic objective can keep the method from
     // detecting it.
-    ConeProgram anyPoint = form->program();
-    std::fill(anyPoint.cost.begin(), anyPoint.cost.end(), 0.0);
-    anyPoint.quadratic.clear();
-    ConePoint found = solve(anyPoint);
+    ConePoint found = solve(withoutObjective(form->program()));
     const bool isKnown = found.outcome != ConeOutcome::Failed;
     if (found.outcome == ConeOutcome::Infeasible) {
       point.outcome = ConeOutcome::Infeasible;
@@ -77,18 +96,10 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
     return NB_OK;
   }
 
-  for (int j = 0; j < data.columns; ++j)
-    for (const double bound : {data.lower[j], data.upper[j]})
-      if (isNear(point.values[j], bound, AT_BOUND)) point.values[j] = bound;
-  solution.primal = point.values;
-  if (mirrored) mirrored->completeValues(solution.primal);
-  describePoint(model, given, solution);
-  form->readDuals(point, solution);
-  if (mirrored) mirrored->completeDuals(given, solution);
-  solution.infeasibility = std::max(solution.infeasibility, form->missingBy(point));
-  solution.bound = data.sense * point.bound + data.constant;
+  const bool isOptimal = point.outcome == ConeOutcome::Optimal;
+  takePoint(model, given, mirrored, *form, std::move(point), solution);
   if (solution.status != NB_STATUS_UNBOUNDED)
-    solution.status = point.outcome == ConeOutcome::Optimal ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
+    solution.status = isOptimal ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
   // Rounding makes a flat objective look unbounded, and keeps an unbounded one from being found so.
   const bool isInDoubt = solution.status == NB_STATUS_FEASIBLE ||
                          (solution.status == NB_STATUS_UNBOUNDED && !form->hasConeRows());
