@@ -19,11 +19,13 @@ int copyOut(const NBmodel* model, int ModelData::*count, const std::vector<doubl
   return NB_OK;
 }
 
-bool computeDualsInNaturalUnits(NBmodel& model, Solution& solution) {
+// `compute` gives false where it finds none.
+bool computeInNaturalUnits(NBmodel& model, Solution& solution,
+                           const std::function<bool(NBmodel&, Solution&)>& compute) {
   std::optional<NaturalUnits> form = naturalUnits(model);
-  if (!form) return computeDuals(model, solution);
+  if (!form) return compute(model, solution);
   form->presolve(solution);
-  const bool isComputed = computeDuals(form->model, form->model.solution);
+  const bool isComputed = compute(form->model, form->model.solution);
   if (isComputed) solution = form->restored();
   return isComputed;
 }
@@ -126,7 +128,7 @@ int NBgetDualsAt(NBmodel* model, const double* values, double* duals, double* re
   if (!model || !values || !duals || !reducedCosts) return NB_ERR_ARGUMENT;
   Solution point;
   point.primal.assign(values, values + model->data.columns);
-  if (!computeDualsInNaturalUnits(*model, point)) return NB_ERR_NO_SOLUTION;
+  if (!computeInNaturalUnits(*model, point, computeDuals)) return NB_ERR_NO_SOLUTION;
   std::copy(point.dual.begin(), point.dual.end(), duals);
   std::copy(point.reducedCost.begin(), point.reducedCost.end(), reducedCosts);
   return NB_OK;
@@ -139,11 +141,14 @@ int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* 
   if (solution.reducedCost.empty() && model->data.columns > 0) {
     RunWatch watch(*model, 0);
     const Progress solved = model->progress;
-    const int code = !isNonlinear(*model) ? computeFixedDuals(*model, watch, solution)
-                     : computeDualsInNaturalUnits(*model, solution) ? int{NB_OK}
-                                                                    : int{NB_ERR_NO_SOLUTION};
+    int code = NB_ERR_NO_SOLUTION;
+    const bool isComputed = computeInNaturalUnits(*model, solution, [&](NBmodel& form, Solution& point) {
+      if (isNonlinear(form)) return computeDuals(form, point);
+      code = computeFixedDuals(form, watch, point);
+      return code == NB_OK;
+    });
     model->progress = solved;
-    if (code != NB_OK) return code;
+    if (!isComputed) return code;
   }
   if (values) std::copy(solution.primal.begin(), solution.primal.end(), values);
   if (duals) std::copy(solution.dual.begin(), solution.dual.end(), duals);

@@ -547,7 +547,7 @@ std::shared_ptr<KBestSolutions> openOrder(NBmodel& model) {
   const ModelData& data = model.data;
   if (!enabled(FastPath::KBestSolutions) || wantsExternalSolver(model) || isConic(model) ||
       isNonlinear(model) || !data.sets.empty() || !data.semiContinuous.empty() ||
-      !data.allDifferent.empty() || data.rows + data.columns > mostLines)
+      !data.allDifferent.empty() || data.rows + data.columns > mostLines || naturalUnits(model))
     return nullptr;
   return std::make_shared<KBestSolutions>(model, model.data);
 }

@@ -32,6 +32,34 @@ TEST(NaturalUnits, SmallDesignsAndEquilibriaAreRight) {
   EXPECT_NEAR(acid.primal()[3], 4.0133602e-9, 1e-14);
 }
 
+TEST(NaturalUnits, LinearModelsOfTinyNumbersAreRight) {
+  constexpr double size = 1e-9;
+  const Env env;
+  Model none(env);
+  const Expr x = none.column(), y = none.column();
+  none.minimise(x + y);
+  none.row(x + y, 'G', size);
+  none.row(x + 2 * y, 'L', 0.4 * size);
+  EXPECT_EQ(optimise(none), NB_STATUS_INFEASIBLE);
+
+  Model plan(env);
+  const Expr a = plan.column(0, 0.4 * size), b = plan.column(), n = plan.column(0, 5, 'I');
+  plan.minimise(2 * a + 3 * b + 1.2 * size * n);
+  plan.row(a + b + size * n, 'G', 4.5 * size);
+  ASSERT_EQ(plan.load(), 0);
+  int status = 0;
+  ASSERT_EQ(NBsolveMIP(plan.handle, &status), 0);
+  std::vector<double> costs, values(3), duals(1), reduced(3);
+  ASSERT_EQ(NBgetDualMIPsolution(plan.handle, values.data(), duals.data(), reduced.data(), nullptr, nullptr),
+            0);
+  do {
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    costs.push_back(plan.objectiveValue() / size);
+  } while (costs.size() < 4 && NBgetNextBestMIPSol(plan.handle, &status) == 0);
+  expectNear(costs, {5.9, 6, 7.7, 9.5});
+  expectNear({duals[0], reduced[2] / size}, {3, -1.8});
+}
+
 TEST(NaturalUnits, CallersSeeTheirOwn) {
   constexpr double size = 1e-6, cost = 1e-9;
   const Env env;

@@ -39,6 +39,25 @@ std::optional<Units> findUnits(const NBmodel& model) {
   return {};
 }
 
+// Linear solvers scale rows and columns, but their tolerances for limits and objectives are absolute. They
+// matter where all limits that continuous columns have are tiny, or all costs.
+bool isTooSmallForLinearSolvers(const ModelData& data) {
+  constexpr double least = 1e-5, rounding = 1e-15;
+  double limit = 0, cost = 0;
+  const auto include = [](double& largest, double value) {
+    if (!isInfinite(value)) largest = std::max(largest, std::abs(value));
+  };
+  for (int j = 0; j < data.columns; ++j) {
+    include(cost, data.cost[j]);
+    if (data.columnType[j] != 'C') continue;
+    include(limit, data.lower[j]);
+    include(limit, data.upper[j]);
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+      include(limit, data.rhs[data.matrix.row[k]]);
+  }
+  return (limit > rounding && limit < least) || (cost > 0 && cost < least);
+}
+
 Instructions writtenIn(const Units& units, const ModelData& data) {
   const Instructions old = data.code.words.empty() ? makeCode(data) : data.code;
   Instructions code;
@@ -134,8 +153,8 @@ struct Host {
 }  // namespace
 
 std::optional<NaturalUnits> naturalUnits(const NBmodel& model) {
-  if (!isNonlinear(model) || !model.data.cones.empty() || !model.data.matrices.empty() ||
-      wantsExternalSolver(model))
+  if ((!isNonlinear(model) && !isTooSmallForLinearSolvers(model.data)) || !model.data.cones.empty() ||
+      !model.data.matrices.empty() || wantsExternalSolver(model))
     return {};
   std::optional<Units> units = findUnits(model);
   if (!units) return {};
@@ -183,6 +202,7 @@ Solution NaturalUnits::restored() {
 bool NaturalUnits::postsolve(NBmodel& given) {
   const ModelData& data = given.data;
   Solution& solution = given.solution = restored();
+  given.basis = std::move(model.basis);
   if (solution.primal.empty() || solution.slack.empty()) return true;
   solution.infeasibility = 0;
   for (int i = 0; i < data.rows; ++i)
