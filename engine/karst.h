@@ -13,10 +13,10 @@
 // (SOLVER) and reads what came out (GETATTRVALUES and others). DELETENIMBA ends the engine.
 //
 // Then the host frees the record. Each thread may have engines of its own, which work side by side; one
-// engine takes one call at a time: a callback may ask it for what it knows, but calls that would end it, or
-// compile or drop the model that is being solved, do nothing then. A process has only one R: engines whose
-// models use it take turns. Before INIT and after the end every call is harmless: it answers as an engine does
-// that has no memory and no model.
+// engine takes one call at a time: a callback may ask it for what it knows, but calls that would end it,
+// solve, or compile or drop the model in work do nothing then. A process has only one R: engines whose models
+// use it take turns. Before INIT and after the end every call is harmless: it answers as an engine does that
+// has no memory and no model.
 //
 // Arguments
 //

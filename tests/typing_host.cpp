@@ -14,10 +14,16 @@ void throwInTime() {
     throw std::runtime_error("stop");
 }
 
+void actInTime() {
+  if (typingHost.duringRun == nullptr || typingHost.callsBeforeAction-- > 0) return;
+  std::exchange(typingHost.duringRun, nullptr)();
+}
+
 }  // namespace
 
 int GETCALLINPUT(int* host, char* buffer, int, int* length) {
   typingHost.word = *host;
+  actInTime();
   std::deque<std::string>& lines = typingHost.lines;
   if (lines.empty()) {
     *length = -1;
@@ -37,11 +43,12 @@ int SIGBOXF(const char*, int) {
 }
 int USERINTERRUPT(int*, int* flag) {
   throwInTime();
+  actInTime();
   *flag = 0;
   return 1;
 }
 int NWATSUPC(int*, int*, const double*) {
   throwInTime();
-  if (const auto action = std::exchange(typingHost.duringSolve, nullptr)) action();
+  actInTime();
   return 1;
 }

@@ -304,6 +304,7 @@ bool runNextCommand(KSTTYPE& ks, int& errorsInARow) {
 void runCommandPrompt(KSTTYPE& ks, int host) {
   setModelSyntax(ks, 0);
   ks.run.hostArea = host;
+  const Restore takesCommands(ks.run.takesCommands, 1);
   int errorsInARow = 0;
   for (bool goesOn = true; goesOn;) {
     try {

@@ -20,6 +20,21 @@
 using karst::copyEndedText, karst::copyText, karst::given, karst::isTrue, karst::logical, karst::of,
     karst::textOf;
 
+namespace {
+
+/// Callbacks can't end the engine that has called them.
+bool mayEnd(const karst::KSTTYPE& ks) {
+  return !karst::isAtWork(ks) && ks.run.takesCommands == 0;
+}
+
+/// Whether an engine may begin in a record, where it ends another one.
+bool mayBegin(const KarstState* state) {
+  const auto* const ks = reinterpret_cast<const karst::KSTTYPE*>(state);
+  return ks != nullptr && (!karst::holdsEngine(*ks) || mayEnd(*ks));
+}
+
+}  // namespace
+
 // --- a run of the engine
 
 int SIZEOFKSTTYPE() {
@@ -27,13 +42,13 @@ int SIZEOFKSTTYPE() {
 }
 void DEBUGMEMF() {}
 void INIT(KarstState* state) {
-  if (state != nullptr) karst::INIT(*reinterpret_cast<karst::KSTTYPE*>(state));
+  if (mayBegin(state)) karst::INIT(*reinterpret_cast<karst::KSTTYPE*>(state));
 }
 int KARST(KarstState* state, const int* mode) {
-  return state != nullptr && karst::KARST(*reinterpret_cast<karst::KSTTYPE*>(state), *mode) != 0;
+  return mayBegin(state) && karst::KARST(*reinterpret_cast<karst::KSTTYPE*>(state), *mode) != 0;
 }
 void COMMND(KarstPool*, KarstState* state, const int* host) {
-  karst::runCommandPrompt(of(state), *host);
+  if (!karst::isAtWork(of(state))) karst::runCommandPrompt(of(state), *host);
 }
 
 int CREATENIMBA(KarstState* state) {
@@ -41,7 +56,7 @@ int CREATENIMBA(KarstState* state) {
 }
 int DELETENIMBA(KarstState* state) {
   karst::KSTTYPE& ks = of(state);
-  if (karst::isAtWork(ks)) return 0;
+  if (!mayEnd(ks)) return 0;
   const bool deleted = karst::deleteSolverEnvironment(ks);
   karst::wipeHiddenText(ks);
   karst::endEngine(ks);
@@ -161,6 +176,7 @@ int SOLVER(KarstPool*, KarstState* state, const int* operation, const int* submo
            const int* submodels, const int* outline, const int* number, const char* file, int fileLength,
            const int* freshClock) {
   constexpr int onlyOutline = 2;
+  if (karst::isAtWork(of(state))) return logical(false);
   if (*outline == onlyOutline) return logical(karst::lookAtModel(of(state)));
   const auto solver = *outline >= 1 ? karst::solveAndOutline : karst::runSolver;
   return logical(solver(of(state), static_cast<karst::SolverOperation>(*operation),
@@ -172,6 +188,7 @@ void RESULTSUMMARY(KarstPool*, KarstState* state) {
 }
 void DODEBUG(KarstPool*, KarstState* state, const int* withinRun, const int* submodelCount,
              const int* submodels) {
+  if (karst::isAtWork(of(state))) return;
   karst::debugModel(of(state), isTrue(withinRun),
                     {submodels, static_cast<std::size_t>(std::max(*submodelCount, 0))});
 }

@@ -288,17 +288,25 @@ TEST_F(EveryCall, IsBorneAtAnyTime) {
   EXPECT_EQ(typingHost.messages.back(), 0);  // out of memory
 }
 
-TEST_F(EveryCall, IsBorneDuringASolve) {
+TEST_F(EveryCall, IsBorneWheneverACallbackComes) {
   std::vector<Call> calls = everyCall(3);
   calls.push_back({"LOADMODEL", [&](KarstPool*, KarstState*) { load("MAX = Z; Z <= 3;\r\n"); }});
   calls.push_back({"DELETENIMBA", [](KarstPool*, KarstState* s) { DELETENIMBA(s); }});
   calls.push_back({"INTMEM", [](KarstPool* p, KarstState* s) { INTMEM(p, s); }});
+  calls.push_back({"INIT", [](KarstPool*, KarstState* s) { INIT(s); }});
+  calls.push_back({"KARST", [](KarstPool*, KarstState* s) { KARST(s, &ONE); }});
   for (const Call& call : calls) {
     SCOPED_TRACE(call.name);
-    load("MIN = (X - 2)^2 + @EXP(Y) + @EXP(-Y); @FREE(Y);\r\n");
-    typingHost.duringSolve = [&] { call.run(pool.data(), state); };
-    SOLVER(pool.data(), state, &NO, &NO, nullptr, &ONE, &NO, " ", 1, &YES);
-    EXPECT_EQ(typingHost.duringSolve, nullptr);
+    for (int before = 0;; before += 1 + before / 2) {
+      load(
+          "SETS: S/1..3/: V; ENDSETS\r\nCALC: @FOR(S(I): V(I) = @SIN(I)); ENDCALC\r\n"
+          "MIN = (X - 2)^2 + @EXP(Y) + @EXP(-Y); @FREE(Y);\r\n");
+      typingHost.duringRun = [&] { call.run(pool.data(), state); };
+      typingHost.callsBeforeAction = before;
+      SOLVER(pool.data(), state, &NO, &NO, nullptr, &ONE, &NO, " ", 1, &YES);
+      if (typingHost.duringRun != nullptr) break;
+    }
+    typingHost.duringRun = nullptr;
   }
   loadModel();
   EXPECT_NE(run(NO).find("Global optimal"), std::string::npos);
@@ -309,6 +317,11 @@ TEST_F(EveryCall, AnEngineThatHasRunByItselfCanBeAskedAndBeginAnew) {
   EXPECT_EQ(KARST(state, &ONE), 1);
   callAll("after the run");
   typingHost.lines = {"QUIT"};
+  typingHost.duringRun = [&] {
+    EXPECT_EQ(DELETENIMBA(state), 0);
+    EXPECT_EQ(KARST(state, &ONE), 0);
+    INIT(state);
+  };
   EXPECT_EQ(KARST(state, &ONE), 1);
   EXPECT_EQ(KARST(nullptr, &ONE), 0);
 }
