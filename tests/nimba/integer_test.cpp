@@ -498,6 +498,54 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
   }
 }
 
+// Supply from plants that cost a fee when they are open: of the small search's and the MIP solver's answers
+// none may be dearer than the best.
+TEST(Integer, PlantsWithFeesAreOpenOnlyWhereThatPays) {
+  const struct {
+    std::vector<double> demands, fees, costs;  // costs by customer, then by plant
+    double best;
+  } cases[] = {
+      {{7, 9, 8, 8, 5, 9},
+       {107, 56, 78},
+       {7, 2, 10, 23, 2, 16, 26, 3, 17, 19, 8, 26, 14, 9, 5, 16, 3, 1},
+       248},
+      {{3, 4}, {31, 95}, {15, 12, 26, 5}, 151},
+  };
+  const Env env;
+  for (const auto& [demands, fees, costs, best] : cases) {
+    SCOPED_TRACE(best);
+    Model model(env);
+    std::vector<Expr> sent(fees.size(), 0.0);
+    Expr total = 0.0;
+    double most = 0;
+    for (size_t j = 0; j < demands.size(); ++j) {
+      Expr received = 0.0;
+      for (size_t i = 0; i < fees.size(); ++i) {
+        const Expr amount = model.column();
+        total = total + costs[j * fees.size() + i] * amount;
+        received = received + amount;
+        sent[i] = sent[i] + amount;
+      }
+      model.row(received, 'E', demands[j]);
+      most += demands[j];
+    }
+    for (size_t i = 0; i < fees.size(); ++i) {
+      const Expr isOpen = model.column(0, 1, 'B');
+      total = total + fees[i] * isOpen;
+      model.row(sent[i] - most * isOpen, 'L', 0);
+    }
+    model.minimise(total);
+    ASSERT_EQ(model.load(), 0);
+    for (const int level : {1, 0}) {
+      ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, level), 0);
+      int status = 0;
+      ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+      EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+      EXPECT_NEAR(model.objectiveValue(), best, 1e-6);
+    }
+  }
+}
+
 TEST(Integer, EveryWayToSearchFindsTheOptimum) {
   const Env env;
   Model model(env);

@@ -82,17 +82,17 @@ PricingProblem::Answer PricingProblem::solveLinear(const ShallStop& shallStop) {
 PricingProblem::Answer PricingProblem::searchTree(const ShallStop& shallStop) {
   Highs solver;
   fillMipSolver(data_, solver);
-  solver.setCallback([&](int, const std::string&, const HighsCallbackDataOut*, HighsCallbackDataIn* answer,
-                         void*) { answer->user_interrupt = shallStop(); });
-  solver.startCallback(kCallbackMipInterrupt);
-  const HighsModelStatus status = runMipSolver(solver);
+  MipAnswer found = runMipSolver(solver, [&](int what, const std::string&, const HighsCallbackDataOut*,
+                                             HighsCallbackDataIn* reply, void*) {
+    if (what == kCallbackMipInterrupt) reply->user_interrupt = shallStop();
+  });
   Answer answer;
-  if (status == HighsModelStatus::kInfeasible) {
+  if (found.status == HighsModelStatus::kInfeasible) {
     answer.end = End::Infeasible;
-  } else if (status == HighsModelStatus::kOptimal) {
+  } else if (found.status == HighsModelStatus::kOptimal) {
     answer.end = End::Solved;
-    answer.values = solver.getSolution().col_value;
-    answer.bound = std::min(solver.getInfo().mip_dual_bound, solver.getInfo().objective_function_value);
+    answer.values = std::move(found.values);
+    answer.bound = std::min(solver.getInfo().mip_dual_bound, found.objective);
   }
   return answer;
 }

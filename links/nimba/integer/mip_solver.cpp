@@ -12,6 +12,8 @@ void fillMipSolver(const ModelData& data, Highs& solver) {
   solver.setOptionValue("large_matrix_value", 1e20);
   solver.setOptionValue("mip_rel_gap", 0.0);
   solver.setOptionValue("mip_abs_gap", 0.0);
+  // A restart that merges parallel columns keeps variable bounds of the single ones, which cut off optima.
+  solver.setOptionValue("presolve_rule_off", 1 << kPresolveRuleParallelRowsAndCols);
 
   const auto bound = [](double value) { return isInfinite(value) ? std::copysign(kHighsInf, value) : value; };
   HighsLp problem;
@@ -37,14 +39,34 @@ void fillMipSolver(const ModelData& data, Highs& solver) {
   solver.passModel(std::move(problem));
 }
 
-HighsModelStatus runMipSolver(Highs& solver) {
+MipAnswer runMipSolver(Highs& solver, const HighsCallbackFunctionType& follow) {
+  MipAnswer answer;
+  const auto take = [&](double objective, const double* values) {
+    if (objective >= answer.objective) return;
+    answer.objective = objective;
+    answer.values.assign(values, values + solver.getNumCol());
+  };
+  // The solver's last solution may be worse than one before: a point that was repaired takes its place even
+  // where the repair has made it dearer.
+  solver.setCallback([&](int what, const std::string& text, const HighsCallbackDataOut* now,
+                         HighsCallbackDataIn* reply, void* data) {
+    if (what == kCallbackMipImprovingSolution) take(now->objective_function_value, now->mip_solution);
+    follow(what, text, now, reply, data);
+  });
+  solver.startCallback(kCallbackMipInterrupt);
+  solver.startCallback(kCallbackMipImprovingSolution);
+  solver.startCallback(kCallbackLogging);
   solver.run();
   if (solver.getModelStatus() == HighsModelStatus::kSolveError) {
+    answer = {};
     solver.clearSolver();
     solver.setOptionValue("presolve", "off");
     solver.run();
   }
-  return solver.getModelStatus();
+  if (solver.getSolution().value_valid)
+    take(solver.getInfo().objective_function_value, solver.getSolution().col_value.data());
+  answer.status = solver.getModelStatus();
+  return answer;
 }
 
 }  // namespace karst::nimba

@@ -107,25 +107,21 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, RunW
   if (isHelpful(cutoff, model, data)) solver.setOptionValue("objective_bound", cutoff);
   if (watch.secondsLeft() < NB_INFINITY)
     solver.setOptionValue("time_limit", std::max(watch.secondsLeft(), 0.01));
-  solver.setCallback(std::ref(watcher));
-  solver.startCallback(kCallbackMipInterrupt);
-  solver.startCallback(kCallbackMipImprovingSolution);
   if (intParameter(model, Parameter::MipLogLevel) > 0 && (model.log || model.env->log)) {
     solver.setOptionValue("log_to_console", false);
     solver.setOptionValue("output_flag", true);
-    solver.startCallback(kCallbackLogging);
   }
-  const HighsModelStatus status = runMipSolver(solver);
+  MipAnswer answer = runMipSolver(solver, std::ref(watcher));
 
   TreeResult result;
   const HighsInfo& info = solver.getInfo();
+  const HighsModelStatus status = answer.status;
   const bool isSolved = status == HighsModelStatus::kOptimal || status == HighsModelStatus::kInfeasible ||
                         status == HighsModelStatus::kUnboundedOrInfeasible ||
                         status == HighsModelStatus::kObjectiveBound;
   result.finished = isSolved || watcher.isCloseEnough();
-  if (solver.getSolution().value_valid) result.best = solver.getSolution().col_value;
-  const double best = result.best.empty() ? NB_INFINITY : watcher.valueOf(result.best);
-  if (best >= cutoff) result.best.clear();
+  const double best = answer.objective;
+  if (best < cutoff) result.best = std::move(answer.values);
   const double bound = std::clamp(info.mip_dual_bound, -NB_INFINITY, NB_INFINITY);
   result.bound = watcher.asStated(bound);
   result.closeEnough = watcher.isCloseEnough() ||
