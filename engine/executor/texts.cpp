@@ -42,7 +42,8 @@ std::string Interpreter::takeText(const Entry& e) {
 /// Leaves so many entries on the stack, and no text that belonged to one of the others.
 void Interpreter::dropTo(int count) {
   for (; top_ > count; --top_) {
-    const bool hasText = top().kind == Kind::Text && static_cast<std::size_t>(top().reference) < texts_.size();
+    const bool hasText =
+        top().kind == Kind::Text && static_cast<std::size_t>(top().reference) < texts_.size();
     if (hasText && texts_[top().reference]) takeText(top());  // else a statement has taken it
   }
   if (top_ == 0) texts_.clear();

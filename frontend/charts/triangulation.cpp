@@ -31,9 +31,8 @@ class Triangulation {
  public:
   explicit Triangulation(std::span<const QPoint> points)
       : points_(points), next_(points.size()), previous_(points.size()), hullEdge_(points.size()) {
-    assert(std::ranges::is_sorted(points, [](QPoint a, QPoint b) {
-      return std::pair(a.x(), a.y()) <= std::pair(b.x(), b.y());
-    }));
+    assert(std::ranges::is_sorted(
+        points, [](QPoint a, QPoint b) { return std::pair(a.x(), a.y()) <= std::pair(b.x(), b.y()); }));
     const int count = static_cast<int>(points.size());
     int first = 2;  // the first point beside the line through those before it
     while (first < count && turn(points[0], points[1], points[first]) == 0) ++first;

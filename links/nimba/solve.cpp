@@ -244,7 +244,7 @@ int searchNonlinearIntegers(NBmodel& model, RunWatch& watch) {
   return result;
 }
 
-int solveDecisions(NBmodel& model, RunWatch& watch) {
+int solveWithIntegers(NBmodel& model, RunWatch& watch) {
   return isNonlinear(model) ? searchNonlinearIntegers(model, watch) : solveMip(model, watch, model.solution);
 }
 
@@ -452,7 +452,7 @@ class Driver {
     // The global search would treat the gaps at jumps as rounding errors.
     if (goal_ == Goal::Global && isNonlinear(form.model)) return {};
     const std::optional<int> result =
-        solveThrough(form, model, [&](NBmodel& decisions) { return solve(decisions); });
+        solveThrough(form, model, [&](NBmodel& discrete) { return solve(discrete); });
     model.solution.integer = isDiscrete(model.data);
     return result;
   }
@@ -465,7 +465,7 @@ class Driver {
     form.showIncumbentsOf(model);
     const bool isBrief = isNonlinear(form.model);
     RunWatch watch(form.model, whole_, isBrief ? briefly : NB_INFINITY);
-    const int result = solveDecisions(form.model, watch);
+    const int result = solveWithIntegers(form.model, watch);
     const int status = form.model.solution.status;
     const bool isProved = result == NB_OK && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_INFEASIBLE);
     if (isProved) reportEnd(form.model, watch);
@@ -515,7 +515,7 @@ class Driver {
     const bool hasFunctions = isNonlinear(model);
     int result;
     if (goal_ == Goal::Integer) {
-      result = solveParts(model, watch, solveDecisions);
+      result = solveParts(model, watch, solveWithIntegers);
     } else if (hasFunctions) {
       result = goal_ == Goal::Global ? solveGlobalParts(model, watch) : searchNonlinear(model, watch);
     } else if (goal_ == Goal::Global && isDiscrete(model.data)) {

@@ -38,8 +38,9 @@ constexpr double LEAST_ON = 1e-9;  // a binary below this is off
 constexpr double WHOLE = 1e-6;     // distance from an integer that the linear solver leaves
 // Relative to the size: an optimum that differs by more from what the tangents say is in doubt.
 constexpr double DOUBTFUL = 1e-5;
-// Of tangents that differ by less than this, relative to the size, one is enough. With fewer tangents the
-// rounds are shorter, but there are more of them: risk with at most 10 of 100 assets wants some.
+// A tangent is dropped where another one is higher, or lower by less than this, relative to the size. Fewer
+// tangents make each round shorter, but more rounds are needed, as for portfolios of at most 10 out of 100
+// assets.
 constexpr double CROWDED = 0.03;
 
 // Bounds a term's epigraph variable from below: by `foot` plus the slopes times the columns, where they are

@@ -37,8 +37,7 @@ bool Relations::isWellFormed() const {
   }
   for (const Relation& relation : relations) {
     const auto isThere = [&](int variable) { return variable < variables() && !comesLater[variable]; };
-    if (!areKnown(relation.terms) ||
-        !std::ranges::all_of(relation.terms, isThere, &LinearTerm::column))
+    if (!areKnown(relation.terms) || !std::ranges::all_of(relation.terms, isThere, &LinearTerm::column))
       return false;
     for (const int argument : {relation.first, relation.second, relation.third})
       if (argument >= 0 && !isThere(argument)) return false;
