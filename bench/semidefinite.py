@@ -1,18 +1,29 @@
 #!/usr/bin/env python3
 """How long semidefinite matrices take, beside csdp (coinor-csdp): the cut of a random graph, whose matrix has ones on
-the diagonal; the theta number of another, with a 0 for each edge; and a matrix inequality for the stability of a
-random system. Prints seconds and optimum of both.
+the diagonal; the theta number of another, with a 0 for each edge; a matrix inequality for the stability of a random
+system; and one for a weighted sum of random matrices. Prints seconds, steps and optimum of both.
 
-    bench/semidefinite.py [--host build/release/bin/karnd18] [--family cut|theta|stability] [ORDER ...]
+    bench/semidefinite.py [--host build/release/bin/karnd18] [--family cut|theta|stability|sum] [ORDER ...]
 """
 import argparse
+import os
 import pathlib
 import random
+import re
+import subprocess
 import tempfile
-
-from integer import run
+import time
 
 SHARE = 0.3  # of the pairs that are joined
+
+
+def solve(command, text, folder, optimum, steps):
+    """Seconds, steps and optimum; csdp waits for itself where its threads find no free core."""
+    start = time.perf_counter()
+    output = subprocess.run(command, input=text, stdout=subprocess.PIPE, text=True, cwd=folder, timeout=300,
+                            env={**os.environ, "OMP_NUM_THREADS": "1"}).stdout
+    seconds = time.perf_counter() - start
+    return seconds, *((re.findall(pattern, output) or ["-"])[-1] for pattern in (steps, optimum))
 
 
 def edges(order):
@@ -76,25 +87,41 @@ def stability(order):
     return model, sparse_problem([int(i == j) for i, j in pairs], [order, order], entries)
 
 
+def weighted_sum(order, summands=20):
+    """The cheapest weights with which random matrices add up to at least -order times the unit matrix."""
+    choose = random.Random(order)
+    places = [(i, j) for i in range(1, order + 1) for j in range(1, i + 1)]
+    numbers = {place: [round(choose.gauss(0, 1), 6) for _ in range(summands)] for place in places}
+    costs = [round(sum(numbers[i, i][k] for i in range(1, order + 1)), 6) for k in range(summands)]
+    lines = "\n".join(" ".join(map(str, numbers[place])) for place in places)
+    model = session(f"S/1..{order}/; M(S,S) | &2 #LE# &1: X; K/1..{summands}/: W, COST; F(M,K): A;",
+                    f"DATA: COST = {' '.join(map(str, costs))}; A =\n{lines}; ENDDATA\nMIN = @SUM(K: COST*W);\n"
+                    f"@FOR(M(I,J): X(I,J) = {order}*(I #EQ# J) + @SUM(K(L): A(I,J,L)*W(L)); @FREE(X(I,J)));\n"
+                    "@FOR(K: @FREE(W)); @POSD(X);")
+    entries = [(0, 1, i, i, -order) for i in range(1, order + 1)]
+    entries += [(k + 1, 1, j, i, numbers[i, j][k]) for k in range(summands) for i, j in places]
+    return model, sparse_problem(costs, [order], entries)
+
+
 def main():
     here = pathlib.Path(__file__).resolve().parent.parent
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("--host", type=pathlib.Path, default=here / "build/release/bin/karnd18")
-    parser.add_argument("--family", choices=["cut", "theta", "stability"], default="cut")
+    parser.add_argument("--family", choices=["cut", "theta", "stability", "sum"], default="cut")
     parser.add_argument("orders", nargs="*", type=int, default=[20, 40, 80, 150, 300])
     options = parser.parse_args()
-    write = {"cut": cut, "theta": theta, "stability": stability}[options.family]
-    print(f"{'order':<12}{'csdp':>26}{'karnd18':>26}")
+    write = {"cut": cut, "theta": theta, "stability": stability, "sum": weighted_sum}[options.family]
+    print(f"{'order':<12}{'csdp':>32}{'karnd18':>32}")
     with tempfile.TemporaryDirectory() as name:
         folder = pathlib.Path(name)
         for order in options.orders:
             model, problem = write(order)
             (folder / "problem.dat-s").write_text(problem)
-            runs = [run(["csdp", "problem.dat-s"], None, r"Primal objective value: +(\S+)", 300, folder),
-                    run([options.host.resolve()], model, r"Objective value: +(\S+)", 300, folder)]
-            print(f"{order:<12}" + "".join(
-                f"{seconds:>9.2f} s {'-' if optimum is None else format(optimum, '.7g'):>15}"
-                for seconds, optimum in runs), flush=True)
+            runs = [solve(["csdp", "problem.dat-s"], None, folder, r"Primal objective value: +(\S+)", r"Iter: +(\d+)"),
+                    solve([options.host.resolve()], model, folder, r"Objective value: +(\S+)",
+                          r"Total solver iterations: +(\d+)")]
+            print(f"{order:<12}" + "".join(f"{seconds:>9.2f} s {steps:>5}{optimum:>15}"
+                                           for seconds, steps, optimum in runs), flush=True)
 
 
 if __name__ == "__main__":

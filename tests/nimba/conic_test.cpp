@@ -473,6 +473,40 @@ TEST(Conic, RootsOfSquaresAreDistances) {
   }
 }
 
+// The least cost at which a sum of matrices is semidefinite. Rounding keeps the last digits from settling:
+// the steps that followed it took three times as long as the way to the optimum.
+TEST(Conic, RoundingErrorsEndTheSteps) {
+  const Env env;
+  constexpr int order = 60, summands = 20;
+  for (const unsigned seed : {1, 2, 3}) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    std::normal_distribution<double> normal;
+    Model model(env);
+    std::vector<std::vector<Expr>> sum(order);
+    std::vector<Expr> factors;
+    for (int k = 0; k < summands; ++k) factors.push_back(model.column(-INF, INF));
+    Expr cost = 0.0;
+    for (int i = 0; i < order; ++i)
+      for (int j = 0; j <= i; ++j) {
+        sum[i].push_back(model.column(-INF, INF));
+        Expr element = sum[i][j];
+        for (const Expr& factor : factors) {
+          const double coefficient = normal(random);
+          element = element - coefficient * factor;
+          if (i == j) cost = cost + coefficient * factor;
+        }
+        model.row(element, 'E', i == j ? order : 0);
+      }
+    model.minimise(cost);
+    model.bareRow(semidefinite(sum), 'G');
+    ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+    int steps = 0;
+    NBgetInfo(model.handle, NB_INFO_BARRIER_ITERATIONS, &steps);
+    EXPECT_LE(steps, 25);
+  }
+}
+
 TEST(Conic, AnIterationLimitProvesNothing) {
   constexpr int barrierLimit = 3166, mipLimit = 5342;
   for (const char type : {'C', 'I'}) {

@@ -20,12 +20,15 @@ using Vector = std::vector<double>;
 
 constexpr int MOST_ITERATIONS = 200;
 constexpr int BALANCING_ROUNDS = 15;
-constexpr double LARGEST_LIMIT = 1000;   // of a balanced program
-constexpr double SHARE_OF_STEP = 0.99;   // of the longest step within the cones
+constexpr double LARGEST_LIMIT = 1000;  // of a balanced program
+// Of the longest step within the cones: close to their boundary the next step is short, so this share is only
+// approached where the predictor can go far.
+constexpr double SHARE_OF_STEP = 0.99, CAREFUL_SHARE = 0.9;
 constexpr double LEAST_CENTRING = 1e-3;  // without any, iterates may shrink to 0 and stall
 constexpr double SHORTER = 0.9;          // steps, where rounding would lead out of a cone
 constexpr double SMALLEST_STEP = 1e-7;   // below it, rounding dominates
 constexpr double ERROR_OF_STEP = 1e-4;   // relative to the residuals that it reduces
+constexpr int MOST_IDLE_STEPS = 3;       // that don't halve the errors: rounding leads them at a good point
 constexpr int FINISHING_STEPS = 4;       // where an optimum is flat, values need them for their last digits
 constexpr double WANTED = 1e-10;         // relative errors at which little is left to do,
 constexpr double GOOD = 1e-6;            // those that an optimal point may have,
@@ -188,12 +191,14 @@ class InteriorMethod {
     now_.iterations = result_.iterations;
     now_.objective = program_.sense * primal + program_.constant;
     now_.infeasibility = rowSize(rowResidual_) / s.tau * program_.unit;
+    idle_ = error < bestError_ / 2 ? 0 : idle_ + 1;
     if (error < bestError_) {
       bestError_ = error;
       best_ = s;
       result_.bound = dual;
     }
     if (bestError_ < WANTED) return ++finishing_ > FINISHING_STEPS;
+    if (bestError_ < GOOD && idle_ == MOST_IDLE_STEPS) return true;
     // The duals prove it for all points up to some size, in the scaled program and in the given one.
     if (std::max(largest(dualSum_), columnSize(dualSum_) * cost) < PROOF * -dualValue_) {
       result_.outcome = ConeOutcome::Infeasible;
@@ -305,11 +310,12 @@ class InteriorMethod {
     direction_.duals.assign(program_.rows, 0);
     setTarget(0);
     if (!findDirection(0, s.tau * s.kappa)) return false;
-    const double centring = std::max(LEAST_CENTRING, std::pow(1 - std::min(1.0, longestStep()), 3));
+    const double predicted = std::min(1.0, longestStep());
+    const double centring = std::max(LEAST_CENTRING, std::pow(1 - predicted, 2));
     setTarget(centring * mean);
     const double tauKappa = s.tau * s.kappa + direction_.tau * direction_.kappa - centring * mean;
     if (!findDirection(centring, tauKappa)) return false;
-    return move(SHARE_OF_STEP * longestStep());
+    return move(std::lerp(CAREFUL_SHARE, SHARE_OF_STEP, predicted) * longestStep());
   }
 
   // Shortens the step where rounding would lead out of a cone.
@@ -345,6 +351,7 @@ class InteriorMethod {
   Vector unitValues_, unitDuals_;
   double tauSlope_ = 0;
   double bestError_ = std::numeric_limits<double>::infinity();
+  int idle_ = 0;       // steps since the errors were halved
   int finishing_ = 0;  // steps since the point was good enough
   ConePoint result_;
 };
