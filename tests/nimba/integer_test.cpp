@@ -628,6 +628,21 @@ TEST(Integer, StopsOnRequestAndKeepsTheBestSolution) {
   expectStopped(NB_ERR_INTERRUPTED);
 }
 
+// Three columns of a row are parallel to each other, and nothing else tells them apart.
+TEST(Integer, ParallelColumnsKeepTheirSolutions) {
+  const Env env;
+  Model model(env);
+  const Expr a = model.column(0, 7, 'I'), b = model.column(-4, 3, 'I'), c = model.column(0, 2, 'I');
+  const Expr d = model.column(0, 2, 'I');
+  model.minimise(a + c + d);
+  model.row(6 * a + 3.5 * b - 3 * c + 6 * d, 'E', 7);
+  ASSERT_EQ(model.load(), 0);
+  for (const int level : {0, 1}) {  // from 1 on the MIP solver, which is for large models
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, level), 0);
+    expectSolution(model, NB_STATUS_OPTIMAL, 0, {0, 2, 0, 0});
+  }
+}
+
 // Lot sizing on a shared machine. Presolve fixes the first days, and a limit may stop the solver anywhere.
 TEST(Integer, TheBestPlanComesHomeFromEachLimit) {
   constexpr int iterationLimit = 5342, products = 10, days = 40;
