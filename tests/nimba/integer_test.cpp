@@ -628,18 +628,23 @@ TEST(Integer, StopsOnRequestAndKeepsTheBestSolution) {
   expectStopped(NB_ERR_INTERRUPTED);
 }
 
-// Three columns of a row are parallel to each other, and nothing else tells them apart.
 TEST(Integer, ParallelColumnsKeepTheirSolutions) {
   const Env env;
   Model model(env);
-  const Expr a = model.column(0, 7, 'I'), b = model.column(-4, 3, 'I'), c = model.column(0, 2, 'I');
-  const Expr d = model.column(0, 2, 'I');
-  model.minimise(a + c + d);
-  model.row(6 * a + 3.5 * b - 3 * c + 6 * d, 'E', 7);
+  const Expr a = model.column(0, 10, 'I'), b = model.column(0, 6, 'I'), c = model.column(0, 7, 'I');
+  const Expr d = model.column(-2, 1, 'I'), e = model.column(-4, 3, 'I'), f = model.column(0, 2, 'I');
+  const Expr g = model.column(0, 2, 'I'), h = model.column(0, 2, 'I');  // the second two times the first
+  model.minimise(6 * a - 4 * b + 19 * c + 4 * d + 10 * e + 13 * f + 4 * g - 8 * h);
+  model.row(9 * a - 3 * c, 'L', 7);
+  model.row(6 * c - 2 * d - 6 * e + f, 'E', 0);
+  model.row(-7 * b + 6 * c + 6 * d + 3.5 * e - 3 * g + 6 * h, 'E', 7);
   ASSERT_EQ(model.load(), 0);
   for (const int level : {0, 1}) {  // from 1 on the MIP solver, which is for large models
     ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, level), 0);
-    expectSolution(model, NB_STATUS_OPTIMAL, 0, {0, 2, 0, 0});
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), 34, 1e-6);
   }
 }
 
