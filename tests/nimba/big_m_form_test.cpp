@@ -225,6 +225,30 @@ TEST(BigMForm, ConditionsAreVariables) {
   }
 }
 
+// An account with 2 % interest, or 10 % below 0. Bought in the last month, the machine lets the balance be
+// above 0 once, in the third: that is also the highest it can be.
+TEST(BigMForm, BalancesThatReachTheirHighest) {
+  const double income[] = {-12, 11, 4, -3, -58, 5, -34, 43, 25, 25, 11, -36},
+               price[] = {129, 119, 158, 144, 128, 159, 199, 77, 147, 80, 79, 74};
+  const Env env;
+  Model model(env);
+  Expr before = 0.0, bought = 0.0;
+  for (int month = 0; month < 12; ++month) {
+    const Expr balance = model.column(-INF), after = model.column(-INF), buys = model.column(0, 1, 'B');
+    model.row(balance, 'E', before + income[month] - price[month] * buys);
+    model.row(after, 'E', balance + call(1034, {call(1011, {balance, 0.0}), 0.02, 0.1}) * balance);
+    before = after;
+    bought = bought + buys;
+  }
+  model.row(bought, 'E', 1);
+  model.maximise(before);
+  ASSERT_EQ(model.load(), 0);
+  int status = 0;
+  ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+  EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), -146.651984, 1e-5);
+}
+
 // A row that demands a condition on a quotient says by this alone what that must be.
 TEST(BigMForm, DemandedConditionOnACurve) {
   const Env env;

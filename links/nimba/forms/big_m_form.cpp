@@ -21,10 +21,10 @@ namespace karst::nimba {
 namespace {
 
 // Bounds that follow from rows have their rounding errors, and would make binary columns necessary that
-// aren't.
-double settled(double value) {
+// aren't. One that isn't near a short decimal is made clearly wider.
+double settled(double value, int side) {
   const double shown = std::round(value * 1e6) / 1e6;
-  return isNear(shown, value, 1e-11) ? shown : value;
+  return isNear(shown, value, 1e-11) ? shown : value + side * CLEARLY * std::abs(value);
 }
 
 // What becomes of terms that no linear rows can hold.
@@ -148,7 +148,13 @@ class BigMWriter {
       box_ = relations_.box;
       if (!BoundPropagator(relations_).tighten(box_, UNLIMITED, passes)) return false;
     }
-    for (Interval& values : box_) values = {settled(values.low), settled(values.high)};
+    for (size_t i = 0; i < box_.size(); ++i) {
+      const auto [low, high] = relations_.box[i];
+      Interval& values = box_[i];
+      const int outwards = values.isNumber() ? 0 : 1;
+      if (values.low != low) values.low = settled(values.low, -outwards);
+      if (values.high != high) values.high = settled(values.high, outwards);
+    }
     Relations alone = relations_;
     alone.rows.clear();
     return BoundPropagator(alone).tighten(declared_, UNLIMITED, 1);

@@ -35,7 +35,7 @@ std::optional<Box> boundsOf(const NBmodel& model, double cutoff) {
 bool takeLimits(const Box& box, ModelData& data) {
   bool isChanged = false;
   for (int j = 0; j < data.columns; ++j) {
-    const auto room = [](double limit) { return REACHED * scaleOf(limit); };
+    const auto room = [](double limit) { return CLEARLY * scaleOf(limit); };
     const auto [low, high] = box[j];
     const bool isLow = isInfinite(data.lower[j]) && !isInfinite(low),
                isHigh = isInfinite(data.upper[j]) && !isInfinite(high);
