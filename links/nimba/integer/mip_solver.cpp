@@ -10,12 +10,10 @@ void fillMipSolver(const ModelData& data, Highs& solver) {
   // What lies beyond these counts as 0 or infinite.
   solver.setOptionValue("small_matrix_value", 1e-12);
   solver.setOptionValue("large_matrix_value", 1e20);
-  // HiGHS 1.10 loses solutions where it joins parallel columns.
-  constexpr int parallelRowsAndColumns = 1 << 13;
-  solver.setOptionValue("presolve_rule_off", parallelRowsAndColumns);
   solver.setOptionValue("mip_rel_gap", 0.0);
   solver.setOptionValue("mip_abs_gap", 0.0);
-  // A restart that merges parallel columns keeps variable bounds of the single ones, which cut off optima.
+  // HiGHS 1.10 loses solutions where it merges parallel columns: when it restarts, variable bounds of the
+  // single ones remain.
   solver.setOptionValue("presolve_rule_off", 1 << kPresolveRuleParallelRowsAndCols);
 
   const auto bound = [](double value) { return isInfinite(value) ? std::copysign(kHighsInf, value) : value; };
