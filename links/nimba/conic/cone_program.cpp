@@ -45,7 +45,8 @@ struct BalancedProgram : ConeProgram {
     unit = std::max(largest(rhs) / LARGEST_LIMIT, 1.0);
     for (double& limit : rhs) limit /= unit;
     for (QuadraticTerm& term : quadratic) term.coefficient *= unit;
-    const double size = std::max(largest(cost), 1e-8);
+    double size = std::max(largest(cost), 1e-8);
+    for (const QuadraticTerm& term : quadratic) size = std::max(size, std::abs(term.coefficient));
     costFactor = 1 / size;
     for (double& c : cost) c *= costFactor;
     for (QuadraticTerm& term : quadratic) term.coefficient *= costFactor;
