@@ -186,7 +186,7 @@ void GETSETMEMBERNAME(KarstPool*, KarstState* state, const int* set, const int* 
   KSTTYPE& ks = of(state);
   const bool known = isSet(ks, *set) && *member >= 1 && *member <= karst::memberCount(ks, *set);
   std::string name = known ? karst::nameOfMember(ks, *set, *member) : "";
-  name.resize(std::min<std::size_t>(name.size(), std::max(*size - 1, 0)));
+  name.resize(std::min<std::size_t>(name.size(), std::max(*size, 1) - 1));
   if (known && !karst::isPrimitive(ks, *set)) {
     if (*size <= noRoom) name.clear();
     if (name.ends_with(',')) name.pop_back();
