@@ -123,6 +123,7 @@ class Search {
       ModelData part = std::move(parts.back());
       parts.pop_back();
       stopped = solvePart(part, parts);
+      isWhole_ = false;
     }
     describeBest(stopped == NB_OK);
     return stopped;
@@ -147,14 +148,21 @@ class Search {
       std::fill(part.cost.begin(), part.cost.end(), 0.0);  // any integer feasible point proves it unbounded
     }
 
-    // The relaxation's bound, until the search has a better one.
-    model_.progress.bound = isOptimal ? relaxed.objective : -part.sense * NB_INFINITY;
+    // The relaxation's bound, until the search has a better one. That of a subproblem says nothing about the
+    // whole.
+    if (isWhole_) bound_ = isOptimal ? relaxed.objective : -part.sense * NB_INFINITY;
+    model_.progress.bound = bound_;
     const double cutoff = unbounded ? NB_INFINITY : cutoff_;
+    SolutionTaker take;
+    if (!isWhole_)
+      take = [&](const std::vector<double>& found) {
+        if (part.sets.empty()) showSolution(model_, watch_, found);
+      };
     TreeResult tree = isSmall_ ? searchSmall(model_, part, basis, cutoff, watch_)
-                               : searchLibrary().searchTree(model_, part, cutoff, watch_, {});
+                               : searchLibrary().searchTree(model_, part, cutoff, watch_, take);
     solution_.simplexIterations = tree.simplexIterations;
     solution_.nodes += tree.nodes;
-    if (isInfinite(bound_)) bound_ = tree.bound;
+    if (isWhole_) bound_ = tree.bound;
     if (tree.closeEnough) leftOpen_ = std::min(leftOpen_, model_.data.sense * tree.bound);
     if (tree.finished && !unbounded) repairTrickleFlow(part, tree.best, parts);
     if (!tree.best.empty() && !splitSet(part, tree.best, parts)) {
@@ -228,6 +236,7 @@ class Search {
   double cutoff_ = NB_INFINITY;
   double bound_ = -model_.data.sense * NB_INFINITY;  // until something proves one
   double leftOpen_ = NB_INFINITY;                    // minimised: bound of what was left within the gap
+  bool isWhole_ = true;                              // what is being solved, not a subproblem
   bool unbounded_ = false;
   int splits_ = 0;
 };
