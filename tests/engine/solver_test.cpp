@@ -61,6 +61,17 @@ TEST_F(Solver, StopsForTheUserAndKeepsWhatItHas) {
   EXPECT_TRUE(printed("  Global optimal solution found.")) << "the next run goes on";
 }
 
+/// As a linear model with binaries. Without that form, which sanitizer runs leave out too, it takes minutes.
+TEST_F(Solver, DebugExplainsModelsWithJumps) {
+  loadModelText(
+      ks,
+      "[Q] @FLOOR(A + 4*B + 5*C + 5*D + 3*E) = 40; [S] B + 3*C + 2*D + F = 47;\r\n"
+      "@BND(0, A, 8); @BND(0, B, 9); @BND(0, C, 9); @BND(0, D, 12); @BND(0, E, 12); @BND(0, F, 12);");
+  debugModel(ks);
+  for (const char* bound : {"A >=  0;", "E >=  0;", "F <=  12;", "C <=  9;", "D <=  12;"})
+    EXPECT_TRUE(printed(bound)) << bound << test::host.window;
+}
+
 TEST_F(Solver, LeavesOptionsAsTheyWere) {
   keepLibraryParameter(ks, 1029, false, 0);
   integerOption(ks, opt::TIMLIM) = 1;
