@@ -628,6 +628,16 @@ TEST(Integer, StopsOnRequestAndKeepsTheBestSolution) {
   expectStopped(NB_ERR_INTERRUPTED);
 }
 
+void expectOptimumOfBothSearches(Model& model, double best) {
+  for (const int level : {0, 1}) {  // from 1 on the MIP solver, which is for large models
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, level), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), best, 1e-6);
+  }
+}
+
 TEST(Integer, ParallelColumnsKeepTheirSolutions) {
   const Env env;
   Model model(env);
@@ -639,13 +649,19 @@ TEST(Integer, ParallelColumnsKeepTheirSolutions) {
   model.row(6 * c - 2 * d - 6 * e + f, 'E', 0);
   model.row(-7 * b + 6 * c + 6 * d + 3.5 * e - 3 * g + 6 * h, 'E', 7);
   ASSERT_EQ(model.load(), 0);
-  for (const int level : {0, 1}) {  // from 1 on the MIP solver, which is for large models
-    ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, level), 0);
-    int status = 0;
-    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
-    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
-    EXPECT_NEAR(model.objectiveValue(), 34, 1e-6);
-  }
+  expectOptimumOfBothSearches(model, 34);
+}
+
+// What is bought less what is sold has limits, but neither of them alone.
+TEST(Integer, QuantitiesWithoutLimitsKeepTheirSolutions) {
+  const Env env;
+  Model model(env);
+  const Expr spare = model.column(0, 21, 'I'), sold = model.column(0, NB_INFINITY, 'I');
+  const Expr bought = model.column(0, NB_INFINITY, 'I');
+  model.minimise(0.25 * spare - sold + bought);
+  model.row(spare - 4 * sold + 4 * bought, 'G', -73);
+  ASSERT_EQ(model.load(), 0);
+  expectOptimumOfBothSearches(model, -18.25);
 }
 
 // Lot sizing on a shared machine. Presolve fixes the first days, and a limit may stop the solver anywhere.

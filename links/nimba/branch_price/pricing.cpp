@@ -82,10 +82,11 @@ PricingProblem::Answer PricingProblem::solveLinear(const ShallStop& shallStop) {
 PricingProblem::Answer PricingProblem::searchTree(const ShallStop& shallStop) {
   Highs solver;
   fillMipSolver(data_, solver);
-  MipAnswer found = runMipSolver(solver, [&](int what, const std::string&, const HighsCallbackDataOut*,
-                                             HighsCallbackDataIn* reply, void*) {
-    if (what == kCallbackMipInterrupt) reply->user_interrupt = shallStop();
-  });
+  MipAnswer found = runMipSolver(
+      data_, solver,
+      [&](int what, const std::string&, const HighsCallbackDataOut*, HighsCallbackDataIn* reply, void*) {
+        if (what == kCallbackMipInterrupt) reply->user_interrupt = shallStop();
+      });
   Answer answer;
   if (found.status == HighsModelStatus::kInfeasible) {
     answer.end = End::Infeasible;

@@ -1,6 +1,69 @@
 #include "links/nimba/integer/mip_solver.h"
 
+#include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/tolerances.h"
+
 namespace karst::nimba {
+namespace {
+
+// Columns that may lower the costs without limit, as far as their own limits tell.
+std::vector<int> unlimitedColumns(const HighsLp& problem) {
+  std::vector<int> found;
+  for (int j = 0; j < problem.num_col_; ++j) {
+    const double cost = problem.col_cost_[j];
+    if ((cost > 0 && problem.col_lower_[j] == -kHighsInf) || (cost < 0 && problem.col_upper_[j] == kHighsInf))
+      found.push_back(j);
+  }
+  return found;
+}
+
+// HiGHS 1.10 learns from subproblems that are worse than the best solution. There it takes an unlimited
+// column for one that can't lower the costs, and cuts off solutions. So such columns get the limits that
+// follow from the rows.
+void limitColumns(const ModelData& data, HighsLp& problem) {
+  const std::vector<int> unlimited = unlimitedColumns(problem);
+  if (unlimited.empty()) return;
+  ModelData region = data;
+  if (!tightenBounds(region, std::vector<bool>(data.rows, true))) return;
+  for (const int j : unlimited) {
+    const bool isLower = problem.col_cost_[j] > 0;
+    const double limit = isLower ? region.lower[j] : region.upper[j];
+    if (isInfinite(limit)) continue;
+    const double rounding = data.columnType[j] == 'C' ? REACHED * scaleOf(limit) : 0;
+    (isLower ? problem.col_lower_ : problem.col_upper_)[j] = isLower ? limit - rounding : limit + rounding;
+  }
+}
+
+// Where columns remain unlimited, one more column stands for all costs. It has a limit: the relaxation's
+// optimum.
+void limitCosts(Highs& solver) {
+  const HighsLp& problem = solver.getLp();
+  if (unlimitedColumns(problem).empty()) return;
+  solver.setOptionValue("solve_relaxation", true);
+  solver.run();
+  solver.setOptionValue("solve_relaxation", false);
+  const bool isBounded = solver.getModelStatus() == HighsModelStatus::kOptimal;
+  const double least = solver.getInfo().objective_function_value;
+  solver.clearSolver();
+  if (!isBounded) return;
+
+  const double unit = std::max(1.0, std::abs(least) / 1000);  // the row's tolerance is an absolute one
+  const int columns = problem.num_col_;
+  std::vector<int> members;
+  std::vector<double> shares;
+  for (int j = 0; j < columns; ++j) {
+    if (problem.col_cost_[j] == 0) continue;
+    members.push_back(j);
+    shares.push_back(problem.col_cost_[j] / unit);
+  }
+  for (const int j : members) solver.changeColCost(j, 0);
+  members.push_back(columns);
+  shares.push_back(-1);
+  solver.addCol(unit, (least - REACHED * scaleOf(least)) / unit, kHighsInf, 0, nullptr, nullptr);
+  solver.addRow(-kHighsInf, 0, static_cast<int>(members.size()), members.data(), shares.data());
+}
+
+}  // namespace
 
 void fillMipSolver(const ModelData& data, Highs& solver) {
   solver.setOptionValue("output_flag", false);
@@ -37,16 +100,18 @@ void fillMipSolver(const ModelData& data, Highs& solver) {
   problem.a_matrix_.start_ = data.matrix.start;
   problem.a_matrix_.index_ = data.matrix.row;
   problem.a_matrix_.value_ = data.matrix.value;
+  limitColumns(data, problem);
   solver.passModel(std::move(problem));
 }
 
-MipAnswer runMipSolver(Highs& solver, const HighsCallbackFunctionType& follow) {
+MipAnswer runMipSolver(const ModelData& data, Highs& solver, const HighsCallbackFunctionType& follow) {
   MipAnswer answer;
   const auto take = [&](double objective, const double* values) {
     if (objective >= answer.objective) return;
     answer.objective = objective;
-    answer.values.assign(values, values + solver.getNumCol());
+    answer.values.assign(values, values + data.columns);
   };
+  limitCosts(solver);
   // The solver's last solution may be worse than one before: a point that was repaired takes its place even
   // where the repair has made it dearer.
   solver.setCallback([&](int what, const std::string& text, const HighsCallbackDataOut* now,

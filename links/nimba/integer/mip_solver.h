@@ -18,6 +18,6 @@ struct MipAnswer {
 
 // Solves it, and once more without presolve where that has led to a point that violates the model. `follow`
 // hears of each better solution and of what the solver logs, and is asked now and then whether to stop.
-MipAnswer runMipSolver(Highs& solver, const HighsCallbackFunctionType& follow);
+MipAnswer runMipSolver(const ModelData& data, Highs& solver, const HighsCallbackFunctionType& follow);
 
 }  // namespace karst::nimba

@@ -111,7 +111,7 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, RunW
     solver.setOptionValue("log_to_console", false);
     solver.setOptionValue("output_flag", true);
   }
-  MipAnswer answer = runMipSolver(solver, std::ref(watcher));
+  MipAnswer answer = runMipSolver(data, solver, std::ref(watcher));
 
   TreeResult result;
   const HighsInfo& info = solver.getInfo();
