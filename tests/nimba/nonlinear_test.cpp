@@ -1082,6 +1082,25 @@ TEST(Nonlinear, FewOfManyAssetsAreTheBestOfAllPairs) {
   EXPECT_NEAR(solve(true, false), mostGain, 1e-5);
 }
 
+// Factorising the squares leaves tiny coefficients, of which all others are multiples: no sum is an integer
+// in such a unit.
+TEST(Nonlinear, RoundingMakesNoSumAnInteger) {
+  const Env env;
+  Model model(env);
+  const Expr y = model.column(0, 10), a = model.column(0, 30, 'I'), b = model.column(0, 30, 'I'),
+             c = model.column(0, 1, 'B'), d = model.column(0, 3, 'I'), e = model.column(0, 1, 'B');
+  model.minimise(pow(0.7 * c + 0.7 * e - 2 * y, 2) + 0.5 * pow(2 * b + 2 * c + 2 * e - 12, 2) +
+                 2 * pow(2 * b - c, 2) + pow(0.7 * a + 2 * b + d + e, 2) - 3 * a - 3 * b + 5 * c - 2 * y);
+  model.row(2 * pow(3 * a + c - d + y, 2), 'L', 1);
+  model.row(5 * b + 2 * d + e - y, 'L', 8);
+  model.row(2 * a + 2 * b + 2 * d + 2 * e - y, 'L', 8);
+  ASSERT_EQ(model.load(), 0);
+  int status = 0;
+  EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
+  EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), 36.5859885, 1e-5);  // of all 15,376 assignments
+}
+
 // What one column alone would cost has 50 digits, so that no tangent may be taken there.
 TEST(Nonlinear, SteepCostsOfIntegersHaveAnOptimum) {
   const Env env;

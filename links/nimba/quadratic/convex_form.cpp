@@ -203,6 +203,7 @@ class FormBuilder {
   // What all coefficients are multiples of; 0 where some column isn't an integer, or none is known.
   double commonUnit(const std::vector<LinearTerm>& terms) const {
     constexpr int mostParts = 10;
+    constexpr double mostMultiple = 1e6;  // beyond, rounding makes anything a multiple
     constexpr double rounding = 1e-9;
     double least = NB_INFINITY;
     for (const LinearTerm& term : terms) {
@@ -212,7 +213,8 @@ class FormBuilder {
     for (int parts = 1; parts <= mostParts; ++parts)
       if (std::ranges::all_of(terms, [&](const LinearTerm& term) {
             const double multiple = term.coefficient / least * parts;
-            return std::abs(multiple - std::round(multiple)) <= rounding * std::abs(multiple);
+            return std::abs(multiple) <= mostMultiple &&
+                   std::abs(multiple - std::round(multiple)) <= rounding * std::abs(multiple);
           }))
         return least / parts;
     return 0;

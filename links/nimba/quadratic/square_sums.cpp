@@ -54,6 +54,17 @@ std::vector<Part> partsOf(std::span<const QuadraticTerm> terms, double sign, siz
   return parts;
 }
 
+// The columns with these coefficients, without those that only rounding has made.
+std::vector<LinearTerm> sumOf(const std::vector<int>& columns, const std::vector<double>& coefficients) {
+  constexpr double rounding = 1e-13;
+  double largest = 0;
+  for (const double coefficient : coefficients) largest = std::max(largest, std::abs(coefficient));
+  std::vector<LinearTerm> sum;
+  for (size_t i = 0; i < columns.size(); ++i)
+    if (std::abs(coefficients[i]) > rounding * largest) sum.push_back({columns[i], coefficients[i]});
+  return sum;
+}
+
 // Cholesky factorisation in place. False where the matrix isn't positive semidefinite.
 bool factorise(Part& part, double flat) {
   const size_t n = part.columns.size();
@@ -91,13 +102,13 @@ bool splitByPivots(Part& part, double flat, SquareSums& squares) {
     const size_t pivot = *next;
     const double root = std::sqrt(std::max(part.at(pivot, pivot), 0.0));
     if (root * root <= flat) break;
-    std::vector<LinearTerm> sum;
+    std::ranges::fill(column, 0.0);
     double curvature = 0;
     for (const size_t i : left) {
       column[i] = part.at(pivot, i) / root;
       curvature += column[i] * column[i];
-      if (column[i] != 0) sum.push_back({part.columns[i], column[i]});
     }
+    std::vector<LinearTerm> sum = sumOf(part.columns, column);
     left.erase(next);
     for (const size_t i : left)
       for (const size_t j : left) part.at(i, j) -= column[i] * column[j];
@@ -184,9 +195,9 @@ std::optional<SquareSums> squareSums(std::span<const QuadraticTerm> terms, doubl
     if (!factorise(part, flat)) return {};
     for (size_t k = 0; k < n; ++k) {
       if (part.at(k, k) == 0) continue;
-      std::vector<LinearTerm>& sum = squares.sums.emplace_back();
-      for (size_t i = k; i < n; ++i)
-        if (part.at(i, k) != 0) sum.push_back({part.columns[i], part.at(i, k)});
+      std::vector<double> column(n);
+      for (size_t i = k; i < n; ++i) column[i] = part.at(i, k);
+      squares.sums.push_back(sumOf(part.columns, column));
     }
   }
   return squares;
