@@ -53,6 +53,9 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MIN = @SIGN(X + Y - 5); 2*X + Y >= 10; X <= 20; Y <= 10;", "0.000"},
       {"MAX = 0.5*X + Y + 3*@SIGN(Y - 3) - 20*@IF(Y #GE# 3, 1, 0); X + Y <= 12; X <= 12; Y <= 12;", "4.500"},
       {"MIN = X; Z = (X #GE# 2); Z >= 1;", "2.000"},
+      {"MAX = X; X <= 5; X <= 7*ON; (ON #OR# ON) <= 0; @BIN(ON);", "0.000"},
+      // the last multiple is the limit itself
+      {"MAX = Y; X + Y <= 20; @MOD(X + Y + 1, 3) = 0; X <= 20; Y <= 20;", "20.000"},
       // remainders of constants are numbers
       {"MAX = @SUM(T(I): @IF(ORDER(I) #GT# 2, 3, 0) - (0.1 + 0.2*@MOD(I, 11))*ORDER(I)); "
        "@FOR(T: @BND(0, ORDER, 5));",

@@ -61,7 +61,10 @@ class BigMWriter {
     try {
       for (int variable = relations_.columns; variable < relations_.variables(); ++variable)
         if (isUsed_[variable] && !relationOf(variable)) values_[variable] = asWritten(variable);
-      bool isChanged = false;
+      // Functions that say the same as their argument leave no relation.
+      bool isChanged = std::ranges::all_of(relations_.relations, [](const Relation& relation) {
+        return relation.kind == Relation::Sum;
+      });
       for (const Relation& relation : relations_.relations) {
         if (!isUsed_[relation.result]) continue;
         const size_t functions = written_.size();

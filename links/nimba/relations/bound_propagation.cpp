@@ -77,7 +77,7 @@ Interval resultRange(const Relations& form, const Relation& relation, const Box&
     case Relation::Zero:
       return {first.low == 0 && first.high == 0 ? 1.0 : 0.0, first.holds(0) ? 1.0 : 0.0};
     case Relation::Integral:
-      return {wholeBelow(first.low), std::floor(first.high)};
+      return {wholeBelow(first.low), std::floor(first.high + NEGLIGIBLE)};  // a third of 21 is 7
   }
   return {};
 }
