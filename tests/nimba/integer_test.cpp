@@ -652,6 +652,20 @@ TEST(Integer, ParallelColumnsKeepTheirSolutions) {
   expectOptimumOfBothSearches(model, 34);
 }
 
+TEST(Integer, RowsMayStandTwice) {
+  const Env env;
+  Model model(env);
+  const Expr a = model.column(0, 3, 'I'), b = model.column(0, 1), c = model.column(-5, 10);
+  const Expr d = model.column(0, 10, 'I'), e = model.column(0, NB_INFINITY, 'I');
+  model.minimise(0 * a);
+  model.row(2.25 * b + 2.25 * c - 5 * d - e, 'E', -11.75);
+  model.row(100 * c + 0.5 * d, 'G', 494);
+  model.row(100 * c + 0.5 * d, 'G', 494);
+  model.row(8 * a + 7 * b, 'E', 0);
+  ASSERT_EQ(model.load(), 0);
+  expectOptimumOfBothSearches(model, 0);
+}
+
 // What is bought less what is sold has limits, but neither of them alone.
 TEST(Integer, QuantitiesWithoutLimitsKeepTheirSolutions) {
   const Env env;

@@ -1,10 +1,39 @@
 #include "links/nimba/integer/mip_solver.h"
 
+#include <map>
+
 #include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/rows/matrix.h"
 #include "links/nimba/tolerances.h"
+#include "numerics/interval.h"
 
 namespace karst::nimba {
 namespace {
+
+// HiGHS 1.10 finds no solution in some models where a row stands twice, unless it merges parallel rows, and
+// that goes together with parallel columns. So a row that is a multiple of an earlier one limits that one,
+// and has no limits of its own.
+void mergeParallelRows(const ModelData& data, HighsLp& problem) {
+  const std::vector<std::vector<LinearTerm>> rows = termsByRow(data);
+  std::map<std::vector<std::pair<int, double>>, int> known;
+  for (int i = 0; i < data.rows; ++i) {
+    if (rows[i].empty()) continue;
+    std::vector<std::pair<int, double>> direction;
+    for (const LinearTerm& term : rows[i])
+      direction.emplace_back(term.column, term.coefficient / rows[i][0].coefficient);
+    const int first = known.try_emplace(std::move(direction), i).first->second;
+    if (first == i) continue;
+    const double factor = rows[first][0].coefficient / rows[i][0].coefficient;
+    double &lower = problem.row_lower_[i], &upper = problem.row_upper_[i];
+    const Interval limits =
+        common({problem.row_lower_[first], problem.row_upper_[first]}, factor * Interval{lower, upper});
+    if (limits.low > limits.high) continue;
+    problem.row_lower_[first] = limits.low;
+    problem.row_upper_[first] = limits.high;
+    lower = -kHighsInf;
+    upper = kHighsInf;
+  }
+}
 
 // Columns that may lower the costs without limit, as far as their own limits tell.
 std::vector<int> unlimitedColumns(const HighsLp& problem) {
@@ -100,6 +129,7 @@ void fillMipSolver(const ModelData& data, Highs& solver) {
   problem.a_matrix_.start_ = data.matrix.start;
   problem.a_matrix_.index_ = data.matrix.row;
   problem.a_matrix_.value_ = data.matrix.value;
+  mergeParallelRows(data, problem);
   limitColumns(data, problem);
   solver.passModel(std::move(problem));
 }
