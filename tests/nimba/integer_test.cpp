@@ -678,6 +678,28 @@ TEST(Integer, QuantitiesWithoutLimitsKeepTheirSolutions) {
   expectOptimumOfBothSearches(model, -18.25);
 }
 
+// HiGHS alone calls -1.79 the best value of this model.
+TEST(Integer, AShortSearchIsCheckedByAnother) {
+  const Env env;
+  Model model(env);
+  std::vector<Expr> x{model.column(0, NB_INFINITY)};
+  for (const double limit : {21.0, NB_INFINITY, NB_INFINITY, NB_INFINITY, 21.0, NB_INFINITY, 100.0,
+                             NB_INFINITY, NB_INFINITY, NB_INFINITY, 3.0})
+    x.push_back(model.column(0, limit, 'I'));
+  model.minimise(0.13 * x[0] + 0.0075 * x[1] + 0.05 * x[2] + 0.07 * x[3] - 0.05 * x[4] + 0.0125 * x[5] -
+                 0.13 * x[6] + 0.0125 * x[7] - 0.07 * x[8] + 0.12 * x[9] - 0.12 * x[10] + 0.05 * x[11]);
+  model.row(3 * x[0] + 2 * x[1] - 3 * x[6], 'G', -13);
+  model.row(2 * x[7] + 5 * x[9] - 5 * x[10], 'G', -30);
+  model.row(4 * x[3] - 4 * x[8] + x[11], 'G', -75);
+  model.row(3 * x[2] - 3 * x[4] + x[5], 'G', -11);
+  model.row(5 * x[6] + 2 * x[7] + 5 * x[10], 'L', 13);
+  model.row(x[0] + x[6], 'L', 1e5);
+  model.row(x[9] + x[10], 'L', 1e5);
+  model.row(1e4 * x[3] + 1e4 * x[8], 'L', 1e9);
+  ASSERT_EQ(model.load(), 0);
+  expectOptimumOfBothSearches(model, -1.8025);
+}
+
 // Lot sizing on a shared machine. Presolve fixes the first days, and a limit may stop the solver anywhere.
 TEST(Integer, TheBestPlanComesHomeFromEachLimit) {
   constexpr int iterationLimit = 5342, products = 10, days = 40;

@@ -93,6 +93,23 @@ bool isHelpful(double cutoff, const NBmodel& model, const ModelData& data) {
   return cutoff < NB_INFINITY && (isInfinite(relaxed) || cutoff - relaxed <= 0.5 * std::abs(cutoff));
 }
 
+// HiGHS 1.10 now and then cuts off the best solution, or all of them. So a short search is followed by one in
+// another way, whose faults are others. Gives nothing unless that finds a better solution.
+MipAnswer searchOtherwise(const ModelData& data, double best, int64_t nodes, RunWatch& watch) {
+  constexpr int64_t leastNodes = 100;
+  Highs solver;
+  fillMipSolver(data, solver);
+  solver.setOptionValue("presolve", "off");
+  solver.setOptionValue("mip_max_nodes", static_cast<int>(std::max(2 * nodes, leastNodes)));
+  MipAnswer answer = runMipSolver(
+      data, solver,
+      [&](int what, const std::string&, const HighsCallbackDataOut*, HighsCallbackDataIn* reply, void*) {
+        if (what == kCallbackMipInterrupt) reply->user_interrupt = watch.shallStop();
+      });
+  if (answer.objective >= best - REACHED * scaleOf(best)) answer = {};
+  return answer;
+}
+
 }  // namespace
 
 TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, RunWatch& watch,
@@ -113,8 +130,20 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, RunW
   }
   MipAnswer answer = runMipSolver(data, solver, std::ref(watcher));
 
-  TreeResult result;
+  constexpr int shortSearch = 2000;  // iterations
   const HighsInfo& info = solver.getInfo();
+  const bool isProved = answer.status == HighsModelStatus::kOptimal ||
+                        answer.status == HighsModelStatus::kInfeasible ||
+                        answer.status == HighsModelStatus::kObjectiveBound;
+  if (!take && isProved && watcher.iterations() < shortSearch) {
+    MipAnswer other = searchOtherwise(data, answer.objective, info.mip_node_count, watch);
+    if (!other.values.empty()) {
+      answer.objective = other.objective;
+      answer.values = std::move(other.values);
+    }
+  }
+
+  TreeResult result;
   const HighsModelStatus status = answer.status;
   const bool isSolved = status == HighsModelStatus::kOptimal || status == HighsModelStatus::kInfeasible ||
                         status == HighsModelStatus::kUnboundedOrInfeasible ||
@@ -122,7 +151,7 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, RunW
   result.finished = isSolved || watcher.isCloseEnough();
   const double best = answer.objective;
   if (best < cutoff) result.best = std::move(answer.values);
-  const double bound = std::clamp(info.mip_dual_bound, -NB_INFINITY, NB_INFINITY);
+  const double bound = std::clamp(std::min(info.mip_dual_bound, best), -NB_INFINITY, NB_INFINITY);
   result.bound = watcher.asStated(bound);
   result.closeEnough = watcher.isCloseEnough() ||
                        (isSolved && !result.best.empty() && bound < best - NEGLIGIBLE * scaleOf(best));
