@@ -131,11 +131,12 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, RunW
   MipAnswer answer = runMipSolver(data, solver, std::ref(watcher));
 
   constexpr int shortSearch = 2000;  // iterations
+  constexpr int fewColumns = 500;
   const HighsInfo& info = solver.getInfo();
   const bool isProved = answer.status == HighsModelStatus::kOptimal ||
                         answer.status == HighsModelStatus::kInfeasible ||
                         answer.status == HighsModelStatus::kObjectiveBound;
-  if (!take && isProved && watcher.iterations() < shortSearch) {
+  if (!take && isProved && watcher.iterations() < shortSearch && data.columns <= fewColumns) {
     MipAnswer other = searchOtherwise(data, answer.objective, info.mip_node_count, watch);
     if (!other.values.empty()) {
       answer.objective = other.objective;
