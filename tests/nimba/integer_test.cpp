@@ -498,6 +498,16 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
   }
 }
 
+void expectOptimumOfBothSearches(Model& model, double best) {
+  for (const int level : {0, 1}) {  // from 1 on the MIP solver, which is for large models
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, level), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), best, 1e-6);
+  }
+}
+
 // Supply from plants that cost a fee when they are open: of the small search's and the MIP solver's answers
 // none may be dearer than the best.
 TEST(Integer, PlantsWithFeesAreOpenOnlyWhereThatPays) {
@@ -536,13 +546,7 @@ TEST(Integer, PlantsWithFeesAreOpenOnlyWhereThatPays) {
     }
     model.minimise(total);
     ASSERT_EQ(model.load(), 0);
-    for (const int level : {1, 0}) {
-      ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, level), 0);
-      int status = 0;
-      ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
-      EXPECT_EQ(status, NB_STATUS_OPTIMAL);
-      EXPECT_NEAR(model.objectiveValue(), best, 1e-6);
-    }
+    expectOptimumOfBothSearches(model, best);
   }
 }
 
@@ -626,16 +630,6 @@ TEST(Integer, StopsOnRequestAndKeepsTheBestSolution) {
   };
   ASSERT_EQ(NBsetCallback(model.handle, stopAtFirst, nullptr), 0);
   expectStopped(NB_ERR_INTERRUPTED);
-}
-
-void expectOptimumOfBothSearches(Model& model, double best) {
-  for (const int level : {0, 1}) {  // from 1 on the MIP solver, which is for large models
-    ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, level), 0);
-    int status = 0;
-    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
-    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
-    EXPECT_NEAR(model.objectiveValue(), best, 1e-6);
-  }
 }
 
 TEST(Integer, ParallelColumnsKeepTheirSolutions) {

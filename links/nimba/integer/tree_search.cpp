@@ -145,10 +145,7 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, RunW
   }
 
   TreeResult result;
-  const HighsModelStatus status = answer.status;
-  const bool isSolved = status == HighsModelStatus::kOptimal || status == HighsModelStatus::kInfeasible ||
-                        status == HighsModelStatus::kUnboundedOrInfeasible ||
-                        status == HighsModelStatus::kObjectiveBound;
+  const bool isSolved = isProved || answer.status == HighsModelStatus::kUnboundedOrInfeasible;
   result.finished = isSolved || watcher.isCloseEnough();
   const double best = answer.objective;
   if (best < cutoff) result.best = std::move(answer.values);
